@@ -1,0 +1,93 @@
+// Numbers in bytes of a fixed order, and a reader for bytes from outside.
+#pragma once
+
+#include <bit>
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+namespace base {
+
+static_assert(std::endian::native == std::endian::little);
+
+template <std::unsigned_integral T>
+constexpr T swapped(T v) {
+  if constexpr (sizeof(T) == 1) return v;
+  if constexpr (sizeof(T) == 2) return __builtin_bswap16(v);
+  if constexpr (sizeof(T) == 4) return __builtin_bswap32(v);
+  if constexpr (sizeof(T) == 8) return __builtin_bswap64(v);
+}
+
+// Least significant byte first. The pointer needs no alignment.
+template <std::unsigned_integral T>
+T le(const uint8_t* p) {
+  T v;
+  std::memcpy(&v, p, sizeof v);
+  return v;
+}
+template <std::unsigned_integral T>
+void putle(uint8_t* p, T v) {
+  std::memcpy(p, &v, sizeof v);
+}
+
+// Most significant byte first.
+template <std::unsigned_integral T>
+T be(const uint8_t* p) {
+  return swapped(le<T>(p));
+}
+template <std::unsigned_integral T>
+void putbe(uint8_t* p, T v) {
+  putle(p, swapped(v));
+}
+
+// Bytes read from outside, with every access checked. Reading past the end
+// gives zeros and sets truncated(), so a parser tests once, at the end.
+//
+// Not thread-safe. The bytes must outlive the reader.
+class ByteReader {
+ public:
+  explicit ByteReader(std::span<const uint8_t> bytes) : bytes_(bytes) {}
+
+  template <std::unsigned_integral T>
+  T le() {
+    const uint8_t* p = next(sizeof(T));
+    return p ? base::le<T>(p) : 0;
+  }
+  template <std::unsigned_integral T>
+  T be() {
+    const uint8_t* p = next(sizeof(T));
+    return p ? base::be<T>(p) : 0;
+  }
+  uint8_t u8() { return le<uint8_t>(); }
+
+  // The next n bytes; empty, and truncated, when there are fewer.
+  std::span<const uint8_t> take(size_t n) {
+    const uint8_t* p = next(n);
+    return p ? std::span(p, n) : std::span<const uint8_t>();
+  }
+  void skip(size_t n) { next(n); }
+
+  size_t position() const { return at_; }
+  size_t left() const { return bytes_.size() - at_; }
+  bool truncated() const { return truncated_; }
+
+ private:
+  const uint8_t* next(size_t n) {
+    if (truncated_ || n > left()) {
+      truncated_ = true;
+      at_ = bytes_.size();
+      return nullptr;
+    }
+    const uint8_t* p = bytes_.data() + at_;
+    at_ += n;
+    return p;
+  }
+
+  std::span<const uint8_t> bytes_;
+  size_t at_ = 0;
+  bool truncated_ = false;
+};
+
+}  // namespace base

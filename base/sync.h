@@ -1,0 +1,112 @@
+// Signals between tasks: a one-shot event, an answer that one task waits for,
+// and a token that goes round in the order of asking.
+//
+// None of them is bound to the task that took it: another may release it. Each
+// must outlive the tasks that use it.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <atomic>
+#include <semaphore>
+#include <utility>
+
+namespace base {
+
+// Happens once and stays so.
+class Event {
+ public:
+  void set() {
+    std::lock_guard lock(mu_);
+    set_ = true;
+    cond_.notify_all();
+  }
+  bool isset() const {
+    std::lock_guard lock(mu_);
+    return set_;
+  }
+  void wait() {
+    std::unique_lock lock(mu_);
+    cond_.wait(lock, [&] { return set_; });
+  }
+  // False when the time ran out.
+  bool waitfor(std::chrono::nanoseconds time) {
+    std::unique_lock lock(mu_);
+    return cond_.wait_for(lock, time, [&] { return set_; });
+  }
+
+ private:
+  mutable std::mutex mu_;
+  std::condition_variable cond_;
+  bool set_ = false;
+};
+
+// One value for one waiting task. Answer, time-out and closing may race: the
+// first one counts, and the others learn that they came late.
+template <class T>
+class Answer {
+ public:
+  enum class End { answered, timeout, closed };
+
+  // False when nobody waits for the value any more; the value is then unused.
+  bool put(T& value) {
+    std::lock_guard lock(mu_);
+    if (end_) return false;
+    value_ = std::move(value);
+    end_ = End::answered;
+    cond_.notify_all();
+    return true;
+  }
+  void close() {
+    std::lock_guard lock(mu_);
+    if (end_) return;
+    end_ = End::closed;
+    cond_.notify_all();
+  }
+  // Waits once. The value is there when the end is `answered`.
+  std::pair<End, std::optional<T>> wait(std::chrono::nanoseconds time) {
+    std::unique_lock lock(mu_);
+    if (!cond_.wait_for(lock, time, [&] { return end_.has_value(); })) end_ = End::timeout;
+    return {*end_, std::move(value_)};
+  }
+
+ private:
+  std::mutex mu_;
+  std::condition_variable cond_;
+  std::optional<End> end_;
+  std::optional<T> value_;
+};
+
+// One owner at a time, first come, first served. Taking and giving cost one
+// atomic step each while nobody waits.
+class Token {
+ public:
+  void take() {
+    int free = kFree;
+    if (!state_.compare_exchange_strong(free, kTaken, std::memory_order_acquire)) takeslow();
+  }
+  bool trytake() {
+    int free = kFree;
+    return state_.compare_exchange_strong(free, kTaken, std::memory_order_acquire);
+  }
+  void give() {
+    int taken = kTaken;
+    if (!state_.compare_exchange_strong(taken, kFree, std::memory_order_release)) giveslow();
+  }
+  // Whether another task waits, so that the owner may give way.
+  bool wanted() const { return state_.load(std::memory_order_relaxed) == kWanted; }
+
+ private:
+  enum { kFree, kTaken, kWanted };  // kWanted: taken, and tasks wait
+  void takeslow();
+  void giveslow();
+
+  std::atomic<int> state_ = kFree;
+  std::mutex mu_;
+  std::deque<std::binary_semaphore*> waiting_;  // under mu_; not empty exactly while kWanted
+};
+
+}  // namespace base

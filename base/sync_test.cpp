@@ -1,0 +1,68 @@
+#include "base/sync.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+#include <vector>
+
+namespace base {
+namespace {
+
+using namespace std::literals;
+
+TEST(Token, HasOneOwnerAtATime) {
+  Token token;
+  int count = 0;
+  std::vector<std::thread> tasks;
+  for (int i = 0; i < 8; i++)
+    tasks.emplace_back([&] {
+      for (int n = 0; n < 20000; n++) {
+        token.take();
+        count++;
+        token.give();
+      }
+    });
+  for (auto& t : tasks) t.join();
+  EXPECT_EQ(count, 160000);
+  EXPECT_TRUE(token.trytake());
+}
+
+TEST(Token, GoesRoundInTheOrderOfAsking) {
+  Token token;
+  token.take();
+  std::vector<int> order;
+  std::vector<std::thread> tasks;
+  for (int i = 0; i < 5; i++) {
+    tasks.emplace_back([&, i] {
+      token.take();
+      order.push_back(i);
+      token.give();
+    });
+    std::this_thread::sleep_for(20ms);
+  }
+  EXPECT_TRUE(token.wanted());
+  token.give();
+  for (auto& t : tasks) t.join();
+  EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4}));
+}
+
+TEST(Answer, CountsOnlyTheFirstEnd) {
+  Answer<int> late;
+  EXPECT_EQ(late.wait(1ms).first, Answer<int>::End::timeout);
+  int value = 7;
+  EXPECT_FALSE(late.put(value));
+
+  Answer<int> given;
+  std::thread giver([&] { given.put(value); });
+  auto [end, got] = given.wait(10s);
+  giver.join();
+  EXPECT_EQ(end, Answer<int>::End::answered);
+  EXPECT_EQ(got, 7);
+
+  Answer<int> closed;
+  closed.close();
+  EXPECT_EQ(closed.wait(10s).first, Answer<int>::End::closed);
+}
+
+}  // namespace
+}  // namespace base

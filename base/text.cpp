@@ -1,0 +1,110 @@
+#include "base/text.h"
+
+#include <fmt/format.h>
+
+#include <cctype>
+#include <cstring>
+
+namespace base {
+
+Decoded decoderune(std::string_view text) {
+  if (text.empty()) return {kBadRune, 0, false};
+  const Decoded bad{kBadRune, 1, false};
+  auto byte = [&](size_t i) { return uint8_t(text[i]); };
+  uint8_t first = byte(0);
+  if (first < 0x80) return {first, 1, true};
+
+  int length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  if (first < 0xC2 || first > 0xF4 || text.size() < size_t(length)) return bad;
+  Rune rune = first & (0x7F >> length);
+  for (int i = 1; i < length; i++) {
+    if ((byte(i) & 0xC0) != 0x80) return bad;
+    rune = rune << 6 | (byte(i) & 0x3F);
+  }
+  const Rune least[] = {0, 0, 0x80, 0x800, 0x10000};
+  if (rune < least[length] || rune > 0x10FFFF || (rune >= 0xD800 && rune < 0xE000)) return bad;
+  return {rune, length, true};
+}
+
+void appendrune(std::string& text, Rune rune) {
+  if (rune < 0 || rune > 0x10FFFF || (rune >= 0xD800 && rune < 0xE000)) rune = kBadRune;
+  if (rune < 0x80) {
+    text += char(rune);
+    return;
+  }
+  int more = rune < 0x800 ? 1 : rune < 0x10000 ? 2 : 3;
+  const int lead[] = {0, 0xC0, 0xE0, 0xF0};
+  text += char(lead[more] | rune >> (6 * more));
+  while (more-- > 0) text += char(0x80 | ((rune >> (6 * more)) & 0x3F));
+}
+
+bool validutf8(std::string_view text) {
+  while (!text.empty()) {
+    Decoded d = decoderune(text);
+    if (!d.valid) return false;
+    text.remove_prefix(d.length);
+  }
+  return true;
+}
+
+std::string cleanutf8(std::string_view text) {
+  std::string clean;
+  for (bool wasbad = false; !text.empty();) {
+    Decoded d = decoderune(text);
+    if (d.valid) clean.append(text.substr(0, d.length));
+    else if (!wasbad) appendrune(clean, kBadRune);
+    wasbad = !d.valid;
+    text.remove_prefix(d.length);
+  }
+  return clean;
+}
+
+namespace {
+
+// Characters without a picture of their own: separators other than the space,
+// controls, formatting marks, private use and values that name no character.
+bool printable(Rune r) {
+  struct Range { Rune from, to; };
+  static constexpr Range hidden[] = {
+      {0x00, 0x1F},     {0x7F, 0xA0},     {0xAD, 0xAD},     {0x061C, 0x061C}, {0x1680, 0x1680},
+      {0x180E, 0x180E}, {0x2000, 0x200F}, {0x2028, 0x202F}, {0x205F, 0x206F}, {0x3000, 0x3000},
+      {0xE000, 0xF8FF}, {0xFDD0, 0xFDEF}, {0xFEFF, 0xFEFF}, {0xFFF0, 0xFFFB}, {0xFFFE, 0xFFFF},
+      {0xE0000, 0x10FFFF}};
+  for (Range range : hidden)
+    if (r >= range.from && r <= range.to) return false;
+  return (r & 0xFFFE) != 0xFFFE;
+}
+
+}  // namespace
+
+std::string quote(std::string_view text) {
+  static constexpr std::string_view named = "\a\b\f\n\r\t\v\\\"", letters = "abfnrtv\\\"";
+  std::string out = "\"";
+  while (!text.empty()) {
+    Decoded d = decoderune(text);
+    std::string_view bytes = text.substr(0, d.length);
+    text.remove_prefix(d.length);
+    if (size_t i = named.find(bytes[0]); i != named.npos) {
+      out += '\\';
+      out += letters[i];
+    } else if (!d.valid || d.rune < 0x20 || d.rune == 0x7F) {
+      out += fmt::format("\\x{:02x}", uint8_t(bytes[0]));
+    } else if (!printable(d.rune)) {
+      out += d.rune > 0xFFFF ? fmt::format("\\U{:08x}", d.rune) : fmt::format("\\u{:04x}", d.rune);
+    } else {
+      out += bytes;
+    }
+  }
+  return out += '"';
+}
+
+std::string hosterror(int error) {
+  char buf[256];
+  std::string text = strerror_r(error, buf, sizeof buf);
+  // An acronym keeps its letters: "RPC struct is bad".
+  if (text.size() > 1 && !std::isupper(uint8_t(text[1])))
+    text[0] = char(std::tolower(uint8_t(text[0])));
+  return text;
+}
+
+}  // namespace base

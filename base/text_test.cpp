@@ -1,0 +1,43 @@
+#include "base/text.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+
+namespace base {
+namespace {
+
+using namespace std::literals;
+
+TEST(Utf8, RefusesWhatIsNotTheShortestFormOfACharacter) {
+  for (auto good : {"", "a", "\u00e9", "\u20ac", "\U0010FFFF"}) EXPECT_TRUE(validutf8(good)) << good;
+  for (auto bad : {"\x80", "\xC0\x80", "\xC1\xBF", "\xE0\x80\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80",
+                   "\xF5\x80\x80\x80", "\xE2\x82", "a\xFF"})
+    EXPECT_FALSE(validutf8(bad)) << quote(bad);
+}
+
+TEST(Utf8, EncodesWhatItDecodes) {
+  for (Rune r : {0x0, 0x7F, 0x80, 0x7FF, 0x800, 0xFFFF, 0x10000, 0x10FFFF}) {
+    std::string text;
+    appendrune(text, r);
+    Decoded d = decoderune(text);
+    EXPECT_EQ(d.rune, r);
+    EXPECT_EQ(size_t(d.length), text.size());
+  }
+  std::string surrogate;
+  appendrune(surrogate, 0xD800);
+  EXPECT_EQ(surrogate, "\uFFFD");
+}
+
+TEST(Utf8, CleansEachRunOfBadBytes) { EXPECT_EQ(cleanutf8("caf\xE9\xFF x\x80"), "caf\uFFFD x\uFFFD"); }
+
+TEST(Quote, ShowsWhatCannotBeSeen) {
+  EXPECT_EQ(quote("a\"b\\c\n\x01\x7F\xFF"), R"("a\"b\\c\n\x01\x7f\xff")");
+  EXPECT_EQ(quote("é\u00a0\u200b\U000E0001"), R"("é\u00a0\u200b\U000e0001")");
+  EXPECT_EQ(quote("a\0b"sv), R"("a\x00b")");
+}
+
+TEST(HostError, StartsSmall) { EXPECT_EQ(hosterror(EACCES), "permission denied"); }
+
+}  // namespace
+}  // namespace base
