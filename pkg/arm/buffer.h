@@ -1,0 +1,43 @@
+// Zero-filled bytes that can grow. Pages that nobody has written take no memory,
+// neither here nor in a copy: a process has megabytes of stack and uses little.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <utility>
+
+namespace arm {
+
+class Buffer {
+ public:
+  Buffer() = default;
+  explicit Buffer(size_t n) { resize(n); }
+  explicit Buffer(std::span<const uint8_t> bytes);
+  Buffer(const Buffer& from);
+  Buffer(Buffer&& from) noexcept { swap(from); }
+  Buffer& operator=(Buffer from) noexcept {
+    swap(from);
+    return *this;
+  }
+  ~Buffer() { resize(0); }
+
+  uint8_t* data() { return data_; }
+  const uint8_t* data() const { return data_; }
+  size_t size() const { return size_; }
+
+  // Added bytes are zero, also where the buffer was longer before. The bytes may
+  // move but are never copied. Throws std::bad_alloc and then changes nothing.
+  void resize(size_t n);
+
+ private:
+  void swap(Buffer& other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(size_, other.size_);
+  }
+
+  uint8_t* data_ = nullptr;
+  size_t size_ = 0;
+};
+
+}  // namespace arm
