@@ -54,6 +54,12 @@ Err errorf(fmt::format_string<T...> format, T&&... args) {
   return Err(fmt::format(format, std::forward<T>(args)...));
 }
 
+// A broken invariant, on its way up. Only the outermost frame of a program may
+// catch it, so no handler of errors mistakes it for one.
+struct Panicked {
+  std::string text;
+};
+
 // A value, or the error that says why there is none.
 template <class T>
 class Result {

@@ -1,0 +1,166 @@
+// Where the kernel meets the screen, the sound and the host.
+//
+// The kernel calls the host through hooks: functions whose initial values work
+// without any host, and which the screen and the sound replace when they are
+// installed, before the first guest program runs. The host calls the kernel
+// through the input functions below, from its own input task.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/error.h"
+#include "pkg/draw/draw.h"
+#include "pkg/kern/lock.h"
+#include "pkg/kern/qio.h"
+
+namespace memdraw {
+struct Memdata;
+struct Memimage;
+}
+
+namespace kern {
+
+using draw::Point;
+using draw::Rectangle;
+struct Proc;
+
+// ---- Screen ----
+
+// What the draw device shows: part of a pixel store that it shares.
+struct Screen {
+  Rectangle r;
+  uint32_t chan;
+  int depth;
+  uint32_t width;  // words of 32 bits in a row
+  std::shared_ptr<memdraw::Memdata> data;
+};
+// The pixels of a new software screen, with their owner: they stay valid for as
+// long as somebody holds it.
+struct Pixels {
+  Buffer bytes;   // from r.Min on
+  int64_t stride;  // bytes in a row
+  std::shared_ptr<memdraw::Memdata> owner;
+};
+
+extern void (*Screeninit)();                            // brings the screen up; does nothing
+extern void (*Screenbuffer)(Rectangle r, uint32_t chan, const Pixels& pixels);
+extern void (*Flushmemscreen)(Rectangle r);             // shows what has changed; Drawlock is held
+extern void (*Setcursor)();                             // shows Cursor
+extern void (*Mouseset)(Point p);                       // moves the host's pointer
+// The colour map. Each component is 8 bits, repeated in all four bytes.
+struct Colour { uint32_t r, g, b; };
+extern Colour (*Getcolor)(uint32_t i);
+extern void (*Setcolor)(uint32_t i, Colour c);
+extern std::string (*Clipread)();
+extern int (*Clipwrite)(std::string_view text);         // bytes taken, or -1
+extern std::string (*Termctlread)();
+extern base::Err (*Termctlwrite)(std::string_view message);
+
+// Console text to the screen; null until the kernel's text window is there.
+extern std::atomic<void (*)(std::string_view text)> Screenputs;
+
+// Serialises all drawing into Gscreen. It knows its owner: text that the owner
+// prints is kept, and drawn when the lock is released.
+class Drawlocktype {
+ public:
+  void lock();
+  bool try_lock();
+  void unlock();
+  bool mine() const;  // held by the calling task
+  // Keeps text for unlock(), when the calling task holds the lock.
+  bool keep(std::string_view text);
+
+ private:
+  QLock lock_;
+  std::atomic<const void*> owner_ = nullptr;
+  std::string kept_;  // the owner's
+};
+extern Drawlocktype Drawlock;
+
+extern memdraw::Memimage* Gscreen;  // the software screen, under Drawlock; null at first
+
+// Starts the software screen and the kernel's text window; called by Screeninit.
+void Softscreeninit(Rectangle r, uint32_t chan);
+// Makes a new Gscreen and hands its pixels to Screenbuffer.
+void Softscreensize(Rectangle r, uint32_t chan);
+Screen Softattachscreen();
+void screenwin();  // draws the text window anew; Drawlock is held
+
+// Asks for a new screen size; applied by the kernel's resize process.
+void Screenresize(Rectangle r);
+void resizeproc();  // its body
+// Under Drawlock: the draw device drops its image of the screen and takes the
+// new Gscreen, and tells the mouse.
+void initscreenimage();
+
+// ---- Input, called by the host's input task ----
+
+void Kbdkey(int32_t rune, bool down);
+void Mousetrack(int dx, int dy, int buttons, uint32_t msec);
+void Absmousetrack(int x, int y, int buttons, uint32_t msec);
+// The screen's clip rectangle has changed: the pointer's room, and news for readers.
+void Mouseresize(Rectangle clip);
+
+// The pointer's picture, 16 by 16, most significant bit leftmost.
+struct Cursorinfo {
+  Point Offset;  // from the pointer to the picture
+  uint8_t Clr[32];
+  uint8_t Set[32];
+};
+extern const Cursorinfo Arrow;
+Cursorinfo Cursor();  // as it is now
+
+// ---- Sound ----
+
+extern void (*Audiodevopen)();
+extern void (*Audiodevclose)();
+extern int64_t (*Audiodevread)(Buffer buf);   // 16 bits, little-endian, two channels
+extern int64_t (*Audiodevwrite)(Bytes data);
+extern void (*Audiodevsetvol)(int what, int left, int right);  // -1: leave that side
+struct Volume { int left, right; };                            // negative: there is no such control
+extern Volume (*Audiodevgetvol)(int what);
+extern std::string (*Audiodevlist)();
+extern std::string (*Audiodevchosen)();
+extern void (*Audiodevchoose)(bool in, uint32_t id);
+// The controls, by the `what` of the hooks.
+enum Volumecontrol { Vaudio, Vsynth, Vcd, Vline, Vmic, Vspeaker, Vtreb, Vbass, Vspeed, Vpcm, Nvol };
+
+// ---- Processes and host files ----
+
+extern uint32_t (*Parentpid)(Proc& p);  // the guest runtime's; 0 without it
+
+// Shares a host folder: the name of the device that serves it, for a bind.
+base::Result<std::string> Fsshare(std::string_view folder);
+// A host descriptor as a descriptor of the calling process, which owns it now.
+int Lfdfd(int fd);
+
+// The device files that #N serves.
+struct Devicefile {
+  std::string Name;
+  uint32_t Perm;  // within 0777
+};
+struct Deviceresult {
+  int64_t Count = 0;
+  bool End = false;  // of the file
+  base::Err Error;
+};
+class Devicehandle {  // closed by its end
+ public:
+  virtual ~Devicehandle() = default;
+  virtual Deviceresult Read(Buffer buf, int64_t offset) = 0;
+  virtual Deviceresult Write(Bytes data, int64_t offset) = 0;
+};
+class Devicefs {  // called by many tasks at once; any call may take seconds
+ public:
+  virtual ~Devicefs() = default;
+  virtual std::vector<Devicefile> Files() = 0;
+  virtual base::Result<std::shared_ptr<Devicehandle>> Open(std::string_view name, int mode) = 0;
+};
+void Setdevicefs(std::shared_ptr<Devicefs> fs);  // none removes the tree
+
+}  // namespace kern

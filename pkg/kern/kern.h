@@ -1,0 +1,33 @@
+// The kernel: everything that devices and the guest runtime build on.
+//
+// Start: coresetup(), then Eve, then Init(), then Procinit0() on the boot task.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "pkg/kern/chan.h"
+#include "pkg/kern/dev.h"
+#include "pkg/kern/error.h"
+#include "pkg/kern/lock.h"
+#include "pkg/kern/parse.h"
+#include "pkg/kern/pgrp.h"
+#include "pkg/kern/proc.h"
+#include "pkg/kern/qio.h"
+#include "pkg/kern/ref.h"
+#include "pkg/kern/sys.h"
+
+namespace kern {
+
+// Fills the kernel's tables; does nothing when they are filled. Hooks that
+// somebody has set stay set.
+void coresetup();
+// Starts the kernel, once: the console's queues, every device's Reset, then Init.
+void Init();
+
+extern std::string Eve;      // the host owner's name; set before Init
+extern std::string Sysname;  // the system's name; set before the first guest runs
+extern uint32_t Kerndate;    // when the kernel started, in seconds since 1970
+extern std::chrono::steady_clock::time_point tick0;  // the origin of the kernel's clocks
+
+}  // namespace kern
