@@ -1,0 +1,57 @@
+// Rectangles: clipping, and which of them an image may have.
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "pkg/draw/draw.h"
+
+namespace draw {
+
+std::string Point::String() const { return fmt::format("[{} {}]", X, Y); }
+std::string Rectangle::String() const { return Min.String() + " " + Max.String(); }
+
+Rectangle Canonrect(const Rectangle& r) {
+  return Rect(std::min(r.Min.X, r.Max.X), std::min(r.Min.Y, r.Max.Y), std::max(r.Min.X, r.Max.X),
+              std::max(r.Min.Y, r.Max.Y));
+}
+
+void Combinerect(Rectangle* r1, const Rectangle& r2) {
+  *r1 = Rect(std::min(r1->Min.X, r2.Min.X), std::min(r1->Min.Y, r2.Min.Y),
+             std::max(r1->Max.X, r2.Max.X), std::max(r1->Max.Y, r2.Max.Y));
+}
+
+bool Rectclip(Rectangle* rp, const Rectangle& b) {
+  if (!RectXrect(*rp, b)) return false;
+  *rp = Rect(std::max(rp->Min.X, b.Min.X), std::max(rp->Min.Y, b.Min.Y),
+             std::min(rp->Max.X, b.Max.X), std::min(rp->Max.Y, b.Max.Y));
+  return true;
+}
+
+// The limits keep every pixel's address, counted from the row and column 0 at up
+// to 32 bits a pixel, within 32 bits.
+bool Badrect(const Rectangle& r) {
+  for (int64_t v : {r.Min.X, r.Min.Y, r.Max.X, r.Max.Y}) {
+    if (v != int32_t(v)) return true;
+  }
+  int64_t dx = Dx(r), dy = Dy(r);
+  if (dx <= 0 || dx > INT32_MAX || dy <= 0 || dy > INT32_MAX || dx * dy > UINT32_MAX) return true;
+  for (int64_t x : {r.Min.X, r.Max.X}) {
+    if (x < -0x2000000 || x >= 0x2000000) return true;
+  }
+  for (int64_t y : {r.Min.Y, r.Max.Y}) {
+    if (dx * y < -0x10000000 || dx * y >= 0x10000000) return true;
+  }
+  return false;
+}
+
+static int64_t unitsperline(const Rectangle& r, int depth, int bits) {
+  if (depth <= 0 || depth > 32) throw Fault{"draw: unitsperline: bad depth"};
+  return base::floordiv(r.Max.X * depth + bits - 1, int64_t(bits)) -
+         base::floordiv(r.Min.X * depth, int64_t(bits));
+}
+
+int64_t Wordsperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 32); }
+int64_t Bytesperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 8); }
+
+}  // namespace draw
