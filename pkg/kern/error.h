@@ -11,7 +11,7 @@
 
 #include <fmt/format.h>
 
-#include <exception>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -38,6 +38,9 @@ inline constexpr std::string_view
     Enotdir = "not a directory",
     Eperm = "permission denied",
     Eshort = "i/o count too small",
+    Etoobig = "read or write too large",
+    Enamelong = "name too long",
+    Enegoff = "negative i/o offset",
     Egreg = "olvek has left the building",  // an operation that the file does not have
     Estatsmall = "stat buffer too small";
 
@@ -68,6 +71,10 @@ base::Err Waserrorfn(F&& body) {
     return base::Err(e.Text);
   }
 }
+
+// Runs clean-up whose failure changes nothing for the caller: its error ends
+// here, and up->Errstr stays as it was. False when it failed.
+bool Quietly(const std::function<void()>& cleanup);
 
 // The text up to its first NUL; one that does not fit n - 1 bytes ends in "...",
 // never inside a character.

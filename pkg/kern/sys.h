@@ -32,12 +32,18 @@ std::string_view validname0(std::string_view name, bool slashok);
 [[noreturn]] void Namelenerror(std::string_view name, size_t n, std::string_view error);
 Dir Dirchanstat(Chan& c);
 
+// Raises unless these bytes are one packed entry with a name that may be used.
+void Validstat(Bytes entry);
+
 // Descriptors of the calling process.
 int Newfd(ChanRef c, int mode);  // the lowest free one; raises when there is none
 // The channel of a descriptor that allows this access (-1: any). chkmnt refuses
 // one that carries the messages of a mount.
 ChanRef Fdtochan(int64_t fd, int mode, bool chkmnt);
-void fdclose(int64_t fd);
+bool fdclose(int64_t fd);  // false when it is not open
+
+// Posted services of one user belong to another from now on.
+void srvrenameuser(std::string_view from, std::string_view to);
 
 // The result of a system call; with an error it is -1, all ones or empty, and
 // up->Syserrstr holds the text.
