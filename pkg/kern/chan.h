@@ -46,14 +46,12 @@ struct Path : Ref {
 };
 
 struct Chan : Ref {
-  // Lk also guards these two, for the read and write calls.
-  int64_t Offset = 0;     // as callers see it
-  int64_t Devoffset = 0;  // as the device sees it: they differ in rewritten directories
+  std::atomic<int64_t> Offset = 0;  // as callers see it
 
   int Type = 0;      // index in Devtab
   uint32_t Dev = 0;  // tells a device's instances apart
   int Mode = 0;      // OREAD, OWRITE or ORDWR, once open
-  int Flag = 0;
+  std::atomic<int> Flag = 0;
   fcall::Qid Qid;
   int Fid = 0;          // unique among live channels
   uint32_t Iounit = 0;  // most bytes in one read or write; 0: no limit known
@@ -67,6 +65,7 @@ struct Chan : Ref {
   // Reading a directory, under Dirqlock.
   QLock Dirqlock;
   int Dri = 0;                   // the next entry of a generated directory
+  int64_t Devoffset = 0;         // the device's own offset: callers see longer or shorter entries
   std::vector<uint8_t> Dirrock;  // packed entries held back for the next read
 
   bool Ismtpt = false;                // reached by crossing a mount point
