@@ -33,6 +33,9 @@ class QLock {
 
  private:
   struct Waiter;
+  bool enqueue(Waiter& w);
+  bool dequeue(Waiter& w);
+
   std::atomic<int> state_ = 0;  // free, taken, or taken with tasks waiting
   Lock mu_;
   Waiter* first_ = nullptr;  // under mu_
@@ -85,6 +88,7 @@ Proc* Wakeup(Rendez& r);
 // Posts a pending note to p: ends its sleep, rendezvous or host wait, or the next one.
 void Procinterrupt(Proc& p);
 void procintr(Proc& p);  // the same without the note
+bool takenote(Proc& p);  // whether one was pending; it is no more
 
 // One wait of the calling process, and its end, now or in advance.
 void Procsleep();
@@ -94,5 +98,6 @@ void Procwakeup(Proc& p);
 // those it has; 0 when the time ran out (negative: no limit). fd -1 only waits.
 // A note raises "interrupted". Without a process it just polls.
 short Hostwait(int fd, short events, std::chrono::milliseconds limit = std::chrono::milliseconds(-1));
+void Hostwake(Proc& p);  // makes p's Hostwait, if it is in one, look for a note
 
 }  // namespace kern

@@ -64,7 +64,7 @@ struct Proc {
 };
 
 // The calling task's process, or none.
-extern thread_local Proc* up;
+extern constinit thread_local Proc* up;
 
 // The number of the process made last.
 extern std::atomic<uint32_t> pidref;

@@ -15,8 +15,8 @@ struct Ref {
   Lock Lk;
   std::atomic<int32_t> Count = 1;
 };
-int32_t Incref(Ref& r);  // the new count
-int32_t Decref(Ref& r);  // the new count; below zero is a panic
+inline int32_t Incref(Ref& r) { return r.Count.fetch_add(1, std::memory_order_relaxed) + 1; }
+int32_t Decref(Ref& r);  // both give the new count; below zero is a panic
 
 // Owns one reference to a Chan, Path, Mhead or group, and gives it back at its
 // end. Giving back the last one may call a device, block and fail: errors end

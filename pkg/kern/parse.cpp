@@ -1,0 +1,129 @@
+// Words, quotes and numbers in control messages.
+
+#include "pkg/kern/parse.h"
+
+#include "base/text.h"
+#include "pkg/kern/error.h"
+
+namespace kern {
+
+static std::string_view cstr(std::string_view text) { return text.substr(0, text.find('\0')); }
+
+static constexpr std::string_view kBlanks = " \t\r\n";
+
+// Takes one word off the front of text, which begins with it.
+static std::string qtoken(std::string_view& text) {
+  std::string word;
+  bool quoted = false;
+  size_t at = 0;
+  for (; at < text.size() && (quoted || kBlanks.find(text[at]) == kBlanks.npos); at++) {
+    if (text[at] != '\'') {
+      word += text[at];
+    } else if (quoted && at + 1 < text.size() && text[at + 1] == '\'') {
+      word += text[at++];
+    } else {
+      quoted = !quoted;
+    }
+  }
+  text.remove_prefix(at);
+  return word;
+}
+
+std::vector<std::string> Tokenize(std::string_view text, size_t max) {
+  std::vector<std::string> words;
+  text = cstr(text);
+  while (words.size() < max) {
+    size_t start = text.find_first_not_of(kBlanks);
+    if (start == text.npos) break;
+    text.remove_prefix(start);
+    words.push_back(qtoken(text));
+  }
+  return words;
+}
+
+Cmdbuf Parsecmd(Bytes message) {
+  std::string text(message.begin(), message.end());
+  if (text.ends_with('\n')) text.pop_back();
+  auto words = Tokenize(text, SIZE_MAX);
+  return {std::move(text), std::move(words)};
+}
+
+const Cmdtab& Lookupcmd(const Cmdbuf& cb, std::span<const Cmdtab> table) {
+  if (cb.F.empty()) Error("empty control message");
+  for (const Cmdtab& row : table) {
+    if (row.Cmd != "*" && row.Cmd != cb.F[0]) continue;
+    if (row.Narg && row.Narg != cb.F.size()) Cmderror(cb, "wrong #args in control message");
+    return row;
+  }
+  Cmderror(cb, "unknown control message");
+}
+
+void Cmderror(const Cmdbuf& cb, std::string_view what) {
+  constexpr size_t room = 117;
+  std::string text = fmt::format("{} \"", what);
+  for (const std::string& word : cb.F) {
+    if (&word != &cb.F[0] && text.size() < room) text += ' ';
+    text += quote(word, false, room - text.size());
+  }
+  Error(text + '"');
+}
+
+static bool needsquotes(base::Rune c) {
+  return c <= ' ' || (c < 0x80 && std::string_view("`^#*[]=|\\?${}()'<>&;").find(char(c)) !=
+                                      std::string_view::npos);
+}
+
+std::string quote(std::string_view text, bool always, size_t room) {
+  text = cstr(text);
+  bool quoted = always || text.empty();
+  size_t quotes = quoted ? 2 : 0;  // the outer ones
+  if (quotes > room) return {};
+  std::string out;
+  while (!text.empty()) {
+    auto [rune, length, valid] = base::decoderune(text);
+    text.remove_prefix(length);
+    std::string next;
+    base::appendrune(next, rune);
+    if (rune == '\'') next += '\'';
+    if (needsquotes(rune)) quotes = 2;
+    if (out.size() + next.size() + quotes > room) break;
+    quoted = quotes;
+    out += next;
+  }
+  return quoted ? "'" + out + "'" : out;
+}
+
+static int digit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+  return 99;
+}
+
+Number strtoul(std::string_view text) {
+  std::string_view rest = text;
+  rest.remove_prefix(std::min(rest.find_first_not_of(" \t\n\r\v\f"), rest.size()));
+  bool minus = rest.starts_with('-');
+  if (minus || rest.starts_with('+')) rest.remove_prefix(1);
+  unsigned base = rest.starts_with('0') ? 8 : 10;
+  if (rest.size() > 2 && base == 8 && (rest[1] | 0x20) == 'x' && digit(rest[2]) < 16) {
+    rest.remove_prefix(2);
+    base = 16;
+  }
+
+  uint64_t value = 0;
+  bool overflow = false;
+  size_t n = 0;
+  for (; n < rest.size() && unsigned(digit(rest[n])) < base; n++) {
+    overflow |= __builtin_mul_overflow(value, uint64_t(base), &value);
+    overflow |= __builtin_add_overflow(value, uint64_t(digit(rest[n])), &value);
+  }
+  if (n == 0) return {0, text, false};
+  if (overflow)
+    value = UINT64_MAX;
+  else if (minus)
+    value = -value;
+  return {value, rest.substr(n), true};
+}
+
+}  // namespace kern
