@@ -111,7 +111,7 @@ struct HostRequest {
   uint32_t Width = 0, Height = 0;
   int32_t Value = 0;
   uint32_t Format = 0;
-  std::string Payload;
+  std::string Payload = {};
 };
 
 inline constexpr size_t MaxHostRequests = 1024;

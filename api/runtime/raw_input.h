@@ -179,7 +179,7 @@ struct RawInput {
   int32_t WheelIntegerX = 0, WheelIntegerY = 0;
   uint32_t Width = 0, Height = 0;
   float PixelDensity = 0, DisplayScale = 0;
-  std::string Payload;
+  std::string Payload = {};
 
   bool Down() const { return Flags & RawFlagDown; }
   bool Repeat() const { return Flags & RawFlagRepeat; }

@@ -1,0 +1,91 @@
+// One running game, as the bridge drives it: checks what comes from the host, puts
+// events in order, hands answers to the tasks that wait, and keeps what the game gives
+// until the host fetches it.
+//
+// Not thread-safe: the host's thread calls it, one operation at a time. After Close
+// every operation fails with ErrClosed. Errors of the game are passed on unchanged, and
+// leave the instance usable.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "api/runtime/runtime.h"
+
+namespace runtime {
+
+inline constexpr base::ErrorValue ErrClosed{"runtime instance is closed"};
+inline constexpr base::ErrorValue ErrInvalidInput{"invalid input event"};
+inline constexpr base::ErrorValue ErrInvalidSafeArea{
+    "invalid lifecycle event: the safe area must be a non-empty rectangle inside the virtual screen"};
+
+inline constexpr size_t kMaxAudioEvents = 64;  // waiting for the host; the surplus is dropped
+
+enum RenderKind : uint32_t {
+  RenderRect = GAME_RENDER_RECT,
+  RenderSprite = GAME_RENDER_SPRITE,
+  RenderTile = GAME_RENDER_TILE,
+};
+
+struct RenderCommand {
+  RenderKind Kind{};
+  int32_t Layer = 0;
+  uint32_t TextureID = 0;
+  float X = 0, Y = 0, W = 0, H = 0;                          // destination
+  float R = 0, G = 0, B = 0, A = 0;                          // colour
+  float SourceX = 0, SourceY = 0, SourceW = 0, SourceH = 0;  // part of the texture
+  float Rotation = 0, PivotX = 0, PivotY = 0;
+  float OffsetX = 0, OffsetY = 0;
+};
+
+class Instance {
+ public:
+  // Makes the game and starts it. A host of the first generation gives no config. When
+  // the game refuses, it is closed and its error returned.
+  static Result<std::unique_ptr<Instance>> New(Factory factory, uint64_t seed, uint32_t width, uint32_t height,
+                                               const HostConfig* config);
+
+  Err Input(std::vector<InputEvent> events);
+  Err RawInput(std::vector<runtime::RawInput> events);
+  Err Lifecycle(const LifecycleEvent& event);
+  Err Update();  // one fixed step
+
+  // Makes the game draw a frame. The commands stay readable while the next frame is
+  // drawn, and until the one after it begins.
+  Result<std::span<const RenderCommand>> Render();
+
+  Result<size_t> AudioEventCount() const;
+  Result<std::vector<AudioEvent>> DrainAudio(size_t capacity);  // all, or none and an error
+  Result<Taken> TakeHostRequests(size_t maxCount, size_t maxBytes);
+  Result<std::span<Framebuffer* const>> Framebuffers();
+
+  AudioServiceGame* AudioService() const { return audioservice_; }  // null when the game has none
+
+  Err Close();
+
+ private:
+  Instance(std::shared_ptr<Game> game, uint32_t width, uint32_t height);
+  Host* host() const { return requests_ ? requests_->HostRequests() : nullptr; }
+
+  std::shared_ptr<Game> game_;
+  // The same object, where it offers more than a Game; else null.
+  RawInputHandler* const rawinput_;
+  HostRequestSource* const requests_;
+  FramebufferSource* const framebuffers_;
+  AudioEventSource* const audioevents_;
+  AudioServiceGame* const audioservice_;
+
+  uint32_t width_, height_;        // the viewport that the game last accepted
+  std::vector<AudioEvent> audio_;    // waiting for the host
+  std::array<std::vector<RenderCommand>, 2> frames_;
+  size_t frame_ = 0;  // the one drawn last
+  bool closed_ = false;
+};
+
+// Whether a host with these capabilities can play them all.
+Err CheckAudioEvents(std::span<const AudioEvent> events, uint64_t capabilities);
+
+}  // namespace runtime
