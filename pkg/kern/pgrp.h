@@ -36,8 +36,10 @@ struct Mount {
 };
 
 struct Mhead : Ref {
-  RWLock Lock;  // guards Union
-  ChanRef From;
+  ChanRef From;  // the mount point
+  // Changed under the name space's Ns and Lock both, so either is enough to read
+  // it. Empty once the mount point is gone.
+  RWLock Lock;
   std::vector<Mount*> Union;  // in order; owned by the name space's Mntorder
 };
 
@@ -47,6 +49,8 @@ struct Pgrp : Ref {
   std::list<Mount> Mntorder;                       // every mount, in the order they were made
   std::array<std::vector<MheadRef>, 32> Mnthash;   // by the mount point's qid path
 };
+
+inline constexpr int DELTAFD = 20;  // tables of descriptors have a multiple of it
 
 struct Fgrp : Ref {  // Lk guards the rest and is never held over a device call
   struct Slot {

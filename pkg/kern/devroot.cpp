@@ -1,0 +1,104 @@
+// The root device: the empty directories on which a name space is built.
+//
+// It serves three directories: the root, boot with the files built into the
+// program, and mnt. All other entries are empty directories to bind on. A qid
+// path tells the directory that an entry is in by its upper bits, so ".." needs
+// no table. Nothing changes once the kernel has started.
+
+#include "pkg/kern/devtab.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+enum : uint64_t {
+  Qroot = 0,
+  Qboot = 0x1000,
+  Qmnt = 0x2000,
+  Qindir = 0xfff,  // the place in the directory
+};
+constexpr size_t Nbootfiles = 32;
+
+static constexpr Dirtab dir(std::string_view name, uint64_t path) {
+  return {name, {path, 0, QTDIR}, 0, DMDIR | 0555};
+}
+
+constexpr Dirtab roottab[] = {
+    dir("#/", Qroot), dir("boot", Qboot), dir("mnt", Qmnt),  dir("bin", 4),   dir("dev", 5),
+    dir("env", 6),    dir("fd", 7),       dir("n", 8),       dir("net", 9),   dir("net.alt", 10),
+    dir("proc", 11),  dir("rc", 12),      dir("root", 13),   dir("srv", 14),  dir("shr", 15),
+};
+constexpr Dirtab mnttab[] = {dir("mnt", Qmnt), dir("factotum", Qmnt + 1)};
+
+// The boot directory, filled before the kernel starts.
+static std::vector<Dirtab> boottab = {dir("boot", Qboot)};
+static std::vector<std::string_view> bootcontents = {""};
+
+void addbootfile(std::string_view name, std::string_view contents, uint32_t perm) {
+  if (boottab.size() == Nbootfiles) Panic("too many root files");
+  uint64_t path = Qboot + boottab.size() + 1;
+  boottab.push_back({name, {path, 0, QTFILE}, int64_t(contents.size()), perm});
+  bootcontents.push_back(contents);
+}
+
+// The directory that a path is in, or is; empty for a path that is in none.
+static Table tableof(uint64_t path) {
+  switch (path & ~Qindir) {
+    case Qroot: return roottab;
+    case Qboot: return boottab;
+    case Qmnt: return mnttab;
+  }
+  return {};
+}
+
+static int rootgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
+  uint64_t path = c.Qid.Path;
+  bool listed = (path & Qindir) == 0;
+  if (i == DEVDOTDOT) {
+    Devdir(c, {listed ? Qroot : path & ~Qindir, 0, QTDIR}, "#/", 0, Eve, 0555, dp);
+    return 1;
+  }
+  if (listed) return Devgen(c, name, tableof(path), i, dp);
+
+  // A file, or an empty directory: it lists nothing, and describes itself.
+  if (i != 0 || !name.empty()) return -1;
+  for (const Dirtab& row : tableof(path))
+    if (row.Qid.Path == path) {
+      Devdir(c, row.Qid, row.Name, row.Length, Eve, row.Perm, dp);
+      return 1;
+    }
+  return -1;
+}
+
+static ChanRef rootattach(std::string_view spec) { return Devattach('/', spec); }
+
+static std::optional<Walkqid> rootwalk(Chan& c, Names names) {
+  return Devwalk(c, names, {}, rootgen);
+}
+
+static int64_t rootstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, rootgen); }
+
+static ChanRef rootopen(ChanRef c, int omode) { return Devopen(std::move(c), omode, {}, Devgen); }
+
+static int64_t rootread(Chan& c, Buffer buf, int64_t offset) {
+  uint64_t path = c.Qid.Path;
+  if ((path & Qindir) == 0) return Devdirread(c, buf, {}, rootgen);
+  if (Isdir(c)) return 0;
+  for (size_t i = 0; i < boottab.size(); i++)
+    if (boottab[i].Qid.Path == path) return Readstr(offset, buf, bootcontents[i]);
+  Error(Egreg);
+}
+
+static int64_t rootwrite(Chan&, Bytes, int64_t) { Error(Egreg); }
+
+constinit const Dev rootdevtab = {
+    .Dc = '/',
+    .Name = "root",
+    .Attach = rootattach,
+    .Walk = rootwalk,
+    .Stat = rootstat,
+    .Open = rootopen,
+    .Read = rootread,
+    .Write = rootwrite,
+};
+
+}  // namespace kern

@@ -1,0 +1,39 @@
+// Kernel start.
+//
+// Everything that must exist before the first process is filled in here, in a
+// fixed order, so that nothing depends on the order in which files are linked.
+
+#include <mutex>
+
+#include "pkg/kern/devtab.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+std::string Eve = "eve";
+std::string Sysname;
+uint32_t Kerndate;
+std::chrono::steady_clock::time_point tick0;
+
+void coresetup() {
+  if (!Devtab.empty()) return;
+  tick0 = std::chrono::steady_clock::now();
+  Devtab = {
+      &rootdevtab,
+      &pipedevtab,
+      &envdevtab,
+      &dupdevtab,
+      &srvdevtab,
+  };
+}
+
+void Init() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    Kerndate = Seconds();
+    for (const Dev* d : Devtab) d->Reset();
+    for (const Dev* d : Devtab) d->Init();
+  });
+}
+
+}  // namespace kern

@@ -1,0 +1,77 @@
+// The life of kernel processes: what they start with, and how they end.
+//
+// A process runs on one task. When its function returns, fails or is left by
+// Pexit, the stack has unwound and gives up no more locks and channels of its
+// own; only then are the groups and directories released, since closing the
+// last descriptor of a file may block.
+
+#include <thread>
+
+#include "base/task.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+std::shared_ptr<Proc> Procinit0() {
+  auto p = Newproc();
+  p->Fgrp = Dupfgrp(nullptr);
+  p->Rgrp = Newrgrp();
+  p->Pgrp = Newpgrp();
+  Setproc(p.get());
+
+  // Names resolved from here print as "/...", not as "#/...".
+  p->Slash = Namec("#/", Atodir);
+  p->Slash->Path = Newpath("/");
+  p->Dot = Cclone(*p->Slash);
+  return p;
+}
+
+std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn) {
+  auto p = Newproc();
+  p->Fn = std::move(fn);
+  p->Slash = Cclone(*up->Slash);
+  p->Dot = Cclone(*up->Dot);
+  p->Rgrp = up->Rgrp.share();
+  p->Pgrp = up->Pgrp.share();
+  p->Fgrp = up->Fgrp.share();
+  p->Egrp = up->Egrp.share();
+  p->Text = Kstrcpy(name, KNAMELEN);
+  p->User = up->User;
+  Osproc(p);
+  return p;
+}
+
+void Osproc(std::shared_ptr<Proc> p) {
+  std::string name = p->Text;
+  base::spawn(name, [p = std::move(p)] {
+    Setproc(p.get());
+    try {
+      if (base::Err err = Waserrorfn(p->Fn))
+        Print("kproc {}: unhandled error: {}\n", p->Text, err.text());
+    } catch (const base::TaskEnd&) {
+    }
+    Procleave();
+    Setproc(nullptr);
+  }).detach();
+  std::this_thread::yield();
+}
+
+void Procleave() {
+  // Destroyed last to first, and outside the lock.
+  ChanRef slash, dot;
+  EgrpRef egrp;
+  FgrpRef fgrp;
+  RgrpRef rgrp;
+  PgrpRef pgrp;
+  std::lock_guard lock(up->Grplk);
+  slash = std::move(up->Slash);
+  dot = std::move(up->Dot);
+  egrp = std::move(up->Egrp);
+  fgrp = std::move(up->Fgrp);
+  rgrp = std::move(up->Rgrp);
+  pgrp = std::move(up->Pgrp);
+}
+
+void Pexit() { throw base::TaskEnd{}; }
+
+}  // namespace kern
