@@ -18,6 +18,7 @@
 #pragma once
 
 #include <any>
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -42,7 +43,7 @@ struct Memcmap {
   uint8_t Cmap2rgb[768];
   uint8_t Rgb2cmap[4096];
 };
-extern const Memcmap Memdefcmap;
+extern const Memcmap& Memdefcmap;  // made by Memimageinit
 
 // A pixel store.
 struct Memdata {
@@ -91,7 +92,6 @@ enum : uint32_t {
   Fsimple = 2,  // one pixel
   Fgrey = 4,    // has a grey channel
   Falpha = 8,   // has an alpha channel
-  Fcmap = 16,   // had no colour map and was given the default one
   Fbytes = 32,  // every channel has 8 bits
 };
 
@@ -123,7 +123,8 @@ inline constexpr int64_t Maxmemimage = 0x10000000;  // bytes an image's rows may
 // The constant images, each one pixel that fills the plane. A null mask is Memopaque.
 extern Memimage *Memwhite, *Memblack, *Memopaque, *Memtransparent;
 
-// Makes the constant images; needed before any drawing. Later calls do nothing.
+// Makes the constant images and the colour map; needed before any drawing. Later
+// calls do nothing.
 Err Memimageinit();
 
 // A new image, all zero: black and, with alpha, transparent.
@@ -289,7 +290,7 @@ struct Memsubfont {
   std::unique_ptr<Memimage> Bits;  // the strike: all characters side by side
 };
 
-extern const uint8_t Defontdata[5734];  // the default font
+extern const std::array<uint8_t, 5734> Defontdata;  // the default font
 Result<Memsubfont> Getmemdefont();
 
 // Draws UTF-8 text up to its first zero byte, its top left at p; returns the point after it.
@@ -299,9 +300,9 @@ Point Memsubfontwidth(const Memsubfont& f, std::string_view cs);
 
 // --- Warps (warp.cpp).
 
-// Draws src through w on r of d. dp0 and sp0 are the origins of the two sides. For
-// plain images, with S and SoverD; other operators draw nothing.
-void Memaffinewarp(Memimage* d, Point dp0, Rectangle r, Memimage* s, Point sp0, const Warp& w,
-                   bool smooth, Drawop op);
+// Draws the part sr of s through w on r of d. dp0 and sp0 are the origins of the two
+// sides. For plain images, with S and SoverD; other operators draw nothing.
+void Memaffinewarp(Memimage* d, Point dp0, Rectangle r, Memimage* s, Rectangle sr, Point sp0,
+                   const Warp& w, bool smooth, Drawop op);
 
 }  // namespace memdraw

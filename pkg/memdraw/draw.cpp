@@ -1,0 +1,253 @@
+// Compositing: the way in. A draw is cut to what its three images have in common,
+// then classified. The cases that programs draw most (a solid rectangle, a copy, a
+// glyph in one colour, 1-bit images) write the destination's bytes directly; all
+// others go through the pipeline. Both give the same pixels. Ignored bits of a
+// pixel may differ.
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "pkg/memdraw/pixels.h"
+
+namespace memdraw {
+
+bool (*Hwdraw)(const Memdrawparam& par) = [](const Memdrawparam&) { return false; };
+void (*Memdraw)(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
+                Drawop op) = memdrawnolayer;
+
+void memdrawnolayer(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
+                    Drawop op) {
+  if (mask && mask->Layer) return;
+  if (dst->Layer || src->Layer) {
+    throw Fault{"memdraw: drawing on a layer needs pkg/memlayer's Memdraw"};
+  }
+  Memimagedraw(dst, r, src, p0, mask, p1, op);
+}
+
+// --- Clipping.
+
+// Cuts r, in an image's coordinates, to what the image can give.
+static bool cliptosource(Rectangle* r, const Memimage* i) {
+  return (i->Flags & Frepl || Rectclip(r, i->R)) && Rectclip(r, i->Clipr);
+}
+
+bool Drawclipnorepl_(const Rectangle& dr, const Rectangle& dclipr, Rectangle* r, Memimage* src,
+                     Point* p0, Memimage* mask, Point* p1, Rectangle* sr, Rectangle* mr) {
+  if (Badrect(*r)) return false;
+  bool splitcoords = *p0 != *p1;
+  Point rmin = r->Min;
+  if (!Rectclip(r, dr) || !Rectclip(r, dclipr)) return false;
+  *p0 += r->Min - rmin;
+  *p1 += r->Min - rmin;
+
+  *sr = {*p0, *p0 + (r->Max - r->Min)};
+  if (!cliptosource(sr, src)) return false;
+  if (splitcoords) {
+    *p1 += sr->Min - *p0;
+    *mr = {*p1, *p1 + (sr->Max - sr->Min)};
+    Rectangle before = *mr;
+    if (!cliptosource(mr, mask)) return false;
+    sr->Min += mr->Min - before.Min;
+    sr->Max += mr->Max - before.Max;
+  } else {
+    if (!cliptosource(sr, mask)) return false;
+    *mr = *sr;
+  }
+
+  *r = *sr + (r->Min - *p0);
+  *p0 = sr->Min;
+  *p1 = mr->Min;
+  return Dx(*r) > 0 && Dy(*r) > 0;
+}
+
+bool Drawclipnorepl(Memimage* dst, Rectangle* r, Memimage* src, Point* p0, Memimage* mask,
+                    Point* p1, Rectangle* sr, Rectangle* mr) {
+  return Drawclipnorepl_(dst->R, dst->Clipr, r, src, p0, mask, p1, sr, mr);
+}
+
+bool Drawclip(Memimage* dst, Rectangle* r, Memimage* src, Point* p0, Memimage* mask, Point* p1,
+              Rectangle* sr, Rectangle* mr) {
+  if (!Drawclipnorepl(dst, r, src, p0, mask, p1, sr, mr)) return false;
+  *p0 = Drawrepl(src->R, *p0);
+  *p1 = Drawrepl(mask->R, *p1);
+  *sr += *p0 - sr->Min;
+  *mr += *p1 - mr->Min;
+  return true;
+}
+
+// --- Fast paths. Each does the draw if it is of its kind.
+
+void repeat(uint8_t* p, int64_t unit, int64_t total) {
+  constexpr int64_t kBlock = 4096;  // stays in the fastest cache
+  int64_t block = unit;
+  for (int64_t done = unit; done < total;) {
+    int64_t n = std::min(block, total - done);
+    std::memcpy(p + done, p, n);
+    done += n;
+    if (block < kBlock) block = done;
+  }
+}
+
+static uint8_t* address(const Memimage* i, Point p, int64_t bytes) {
+  return i->Data->bytes(Byteaddr(i, p), bytes);
+}
+
+// The first byte of a row of r, after a check that the whole row is in the store.
+static uint8_t* row(const Memimage* i, const Rectangle& r, int64_t y) {
+  return address(i, {r.Min.X, r.Min.Y + y}, Bytesperline(r, i->Depth));
+}
+
+// The bits of a row's byte k that lie from first to end.
+static int inside(int64_t first, int64_t end, int64_t k) {
+  int bits = 0xFF;
+  if (k == 0) bits >>= first;
+  if (end - 8 * k < 8) bits &= 0xFF00 >> (end - 8 * k);
+  return bits;
+}
+
+// Sets the bits from first to end of a row to those of value(k), for its byte k.
+template <class Value>
+static void setbits(uint8_t* row, int64_t first, int64_t end, Value value) {
+  for (int64_t k = 0; 8 * k < end; k++) {
+    row[k] = uint8_t(row[k] ^ ((row[k] ^ value(k)) & inside(first, end, k)));
+  }
+}
+
+static bool fill(const Memdrawparam& par) {
+  if (!(par.State & Simplesrc) || !(par.State & Fullmask) || (par.Srgba & 0xFF) != 0xFF)
+    return false;
+  if (par.Op != S && par.Op != SoverD) return false;
+
+  int depth = par.Dst->Depth;
+  int64_t width = Dx(par.R);
+  if (depth < 8) {
+    uint8_t all = uint8_t(par.Sdval * (0xFF / ((1 << depth) - 1)));
+    for (int64_t y = 0; y < Dy(par.R); y++) {
+      int64_t first = par.R.Min.X * depth & 7;
+      setbits(row(par.Dst, par.R, y), first, first + width * depth, [&](int64_t) { return all; });
+    }
+    return true;
+  }
+  int size = depth / 8;
+  uint8_t* first = row(par.Dst, par.R, 0);
+  std::memcpy(first, &par.Sdval, size);
+  repeat(first, size, width * size);
+  for (int64_t y = 1; y < Dy(par.R); y++) {
+    std::memcpy(row(par.Dst, par.R, y), first, width * size);
+  }
+  return true;
+}
+
+static bool copy(const Memdrawparam& par) {
+  Memimage *dst = par.Dst, *src = par.Src;
+  if (!(par.State & Fullmask) || par.State & Replsrc) return false;
+  if (src->Depth < 8 || src->Chan != dst->Chan) return false;
+  if (par.Op != S && (par.Op != SoverD || src->Flags & Falpha)) return false;
+
+  // Within one store the rows go in the order that reads each before it is overwritten.
+  int64_t size = Dx(par.R) * dst->Depth / 8, last = Dy(par.R) - 1;
+  bool up = row(src, par.Sr, 0) < row(dst, par.R, 0);
+  for (int64_t k = 0; k <= last; k++) {
+    int64_t y = up ? last - k : k;
+    std::memmove(row(dst, par.R, y), row(src, par.Sr, y), size);
+  }
+  return true;
+}
+
+// A 1-bit image through a 1-bit mask, all three on the same bit of their bytes.
+static bool copybits(const Memdrawparam& par) {
+  Memimage *dst = par.Dst, *src = par.Src, *mask = par.Mask;
+  if ((par.Op != S && par.Op != SoverD) || par.State & (Replsrc | Replmask)) return false;
+  if (dst->Chan != GREY1 || src->Chan != GREY1 || mask->Chan != GREY1) return false;
+  if ((par.R.Min.X ^ par.Sr.Min.X) & 7 || (par.R.Min.X ^ par.Mr.Min.X) & 7) return false;
+  if (dst->Data == src->Data || dst->Data == mask->Data) return false;
+
+  for (int64_t y = 0; y < Dy(par.R); y++) {
+    const uint8_t *s = row(src, par.Sr, y), *m = row(mask, par.Mr, y);
+    uint8_t* d = row(dst, par.R, y);
+    uint8_t keep = par.Op == S ? 0 : 0xFF;
+    int64_t first = par.R.Min.X & 7;
+    setbits(d, first, first + Dx(par.R),
+            [&](int64_t k) { return (s[k] & m[k]) | (d[k] & ~m[k] & keep); });
+  }
+  return true;
+}
+
+// One opaque colour through a 1-bit mask: text.
+template <int size>
+static void paintbits(const Memdrawparam& par) {
+  int64_t first = par.Mr.Min.X & 7, end = first + Dx(par.R);
+  for (int64_t y = 0; y < Dy(par.R); y++) {
+    const uint8_t* m = row(par.Mask, par.Mr, y);
+    uint8_t* d = row(par.Dst, par.R, y);
+    for (int64_t k = 0; 8 * k < end; k++) {
+      for (unsigned bits = m[k] & inside(first, end, k); bits; bits &= bits - 1) {
+        int64_t x = 8 * k + 7 - std::countr_zero(bits) - first;
+        std::memcpy(d + x * size, &par.Sdval, size);
+      }
+    }
+  }
+}
+
+static bool chardraw(const Memdrawparam& par) {
+  if (par.Op != SoverD || !(par.State & Simplesrc) || (par.Srgba & 0xFF) != 0xFF) return false;
+  if (par.State & Replmask || par.Mask->Chan != GREY1 || par.Mask->Data == par.Dst->Data)
+    return false;
+  switch (par.Dst->Depth) {
+    case 8:
+      paintbits<1>(par);
+      return true;
+    case 16:
+      paintbits<2>(par);
+      return true;
+    case 24:
+      paintbits<3>(par);
+      return true;
+    case 32:
+      paintbits<4>(par);
+      return true;
+    default:
+      return false;
+  }
+}
+
+// --- The draw.
+
+void Memimagedraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
+                  Drawop op) {
+  if (!mask) mask = Memopaque;
+  Memdrawparam par;
+  if (op < Clear || op >= Ncomp) return;
+  if (!Drawclip(dst, &r, src, &p0, mask, &p1, &par.Sr, &par.Mr)) return;
+  par.Dst = dst;
+  par.R = r;
+  par.Src = src;
+  par.Mask = mask;
+  par.Op = op;
+
+  if (src->Flags & Frepl) {
+    par.State |= Replsrc;
+    if (src->Flags & Fsimple) {
+      par.State |= Simplesrc;
+      par.Sval = pixelbits(src, src->R.Min);
+      par.Srgba = imgtorgba(src, par.Sval);
+      par.Sdval = rgbatoimg(dst, par.Srgba);
+      if ((par.Srgba & 0xFF) == 0 && op & DoutS) return;
+    }
+  }
+  if (mask->Flags & Frepl) {
+    par.State |= Replmask;
+    if (mask->Flags & Fsimple) {
+      par.State |= Simplemask;
+      par.Mval = pixelbits(mask, mask->R.Min);
+      par.Mrgba = imgtorgba(mask, par.Mval);
+      if (par.Mval == 0 && op & DoutS) return;
+      if (par.Mval == 0xFFFFFFFF) par.State |= Fullmask;
+    }
+  }
+  if (Hwdraw(par) || fill(par) || copy(par) || copybits(par) || chardraw(par)) return;
+  alphadraw(par);
+}
+
+}  // namespace memdraw

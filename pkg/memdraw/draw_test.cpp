@@ -1,0 +1,222 @@
+// Draws of all kinds are compared with a model that looks at one pixel at a time and
+// knows neither rows nor fast paths.
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+#include "pkg/memdraw/memdraw.h"
+
+namespace memdraw {
+namespace {
+
+using Image = std::unique_ptr<Memimage>;
+
+std::minstd_rand rng(1);
+int upto(int max) { return int(rng() % (max + 1)); }
+bool sometimes() { return upto(2) == 0; }
+
+Image make(const Rectangle& r, uint32_t ch) {
+  auto i = Allocmemimage(r, ch);
+  EXPECT_TRUE(i) << i.err().text();
+  return std::move(*i);
+}
+
+uint32_t randomcolour() {
+  uint32_t a = upto(3) ? upto(255) : 255 * upto(1), rgba = a;
+  for (int shift = 8; shift < 32; shift += 8) rgba |= upto(a) << shift;
+  return rgba;
+}
+
+void setpixel(Memimage* i, Point p, uint32_t v) {
+  int size = (i->Depth + 7) / 8;
+  uint8_t* b = i->Data->bytes(Byteaddr(i, p), size);
+  if (i->Depth < 8) {
+    int shift = 8 - i->Depth - (p.X * i->Depth & 7);
+    v = (*b & ~(((1 << i->Depth) - 1) << shift)) | v << shift;
+  }
+  std::memcpy(b, &v, size);
+}
+
+void noise(Memimage* i) {
+  for (int64_t y = i->R.Min.Y; y < i->R.Max.Y; y++) {
+    for (int64_t x = i->R.Min.X; x < i->R.Max.X; x++) {
+      uint32_t rgba = randomcolour();
+      // A colour map has no darker shades to go with less alpha, except for black.
+      if (i->Nbits[CMap] && (rgba & 255) != 255) rgba &= 255;
+      setpixel(i, {x, y}, rgbatoimg(i, rgba));
+    }
+  }
+}
+
+uint32_t colourat(const Memimage* i, Point p) {
+  return imgtorgba(i, pixelbits(i, Drawrepl(i->R, p)));
+}
+
+Image copyof(const Memimage* i) {
+  Image copy = make(i->R, i->Chan);
+  copy->Clipr = i->Clipr;
+  copy->Flags = i->Flags;
+  std::ranges::copy(i->Data->Bdata, copy->Data->Bdata.begin());
+  return copy;
+}
+
+int grey(uint32_t rgba) { return greylevel(rgba >> 24, rgba >> 16 & 255, rgba >> 8 & 255); }
+
+// The colour that op gives one pixel: everything is worked out exactly and rounded
+// where the engine rounds.
+uint32_t composite(uint32_t s, int ma, uint32_t d, int op) {
+  auto over255 = [](int v) { return (2 * v + 255) / 510; };
+  int sa = over255((s & 255) * ma), da = d & 255;
+  int fs = (op & SoutD ? 255 - da : 0) + (op & SinD ? da : 0);
+  int fd = (op & DoutS ? 255 - sa : 0) + (op & DinS ? sa : 0);
+  fs = over255(fs * ma);
+  uint32_t out = 0;
+  for (int shift = 0; shift < 32; shift += 8) {
+    out |= over255(fs * (s >> shift & 255) + fd * (d >> shift & 255)) << shift;
+  }
+  return out;
+}
+
+struct Draw {
+  Memimage* dst;
+  Rectangle r;
+  Memimage* src;
+  Point p0;
+  Memimage* mask;
+  Point p1;
+  int op;
+};
+
+bool gives(const Memimage* i, Point p) {
+  return Ptinrect(p, i->Clipr) && (i->Flags & Frepl || Ptinrect(p, i->R));
+}
+
+// Compares the destination after a draw with what each pixel should be.
+void expectdrawn(const Draw& w, const Memimage* before, const Memimage* src) {
+  const Memimage* mask = w.mask ? w.mask : Memopaque;
+  for (int64_t y = w.dst->R.Min.Y; y < w.dst->R.Max.Y; y++) {
+    for (int64_t x = w.dst->R.Min.X; x < w.dst->R.Max.X; x++) {
+      Point p{x, y}, sp = w.p0 + (p - w.r.Min), mp = w.p1 + (p - w.r.Min);
+      uint32_t want = colourat(before, p);
+      if (Ptinrect(p, w.r) && Ptinrect(p, w.dst->Clipr) && gives(src, sp) && gives(mask, mp)) {
+        uint32_t s = colourat(src, sp), m = colourat(mask, mp);
+        if (w.dst->Flags & Fgrey) s = (s & 255) | grey(s) * 0x01010100u;
+        want = composite(s, mask->Flags & Falpha ? m & 255 : grey(m), want, w.op);
+        want = imgtorgba(w.dst, rgbatoimg(w.dst, want));
+      }
+      ASSERT_EQ(colourat(w.dst, p), want)
+          << Chantostr(src->Chan) << " through " << Chantostr(mask->Chan) << " on "
+          << Chantostr(w.dst->Chan) << " op " << w.op << " at " << p.String() << " of "
+          << w.r.String();
+    }
+  }
+}
+
+class Draws : public testing::Test {
+ protected:
+  static void SetUpTestSuite() { ASSERT_FALSE(Memimageinit()); }
+};
+
+const uint32_t formats[] = {GREY1, GREY2,  GREY4,  GREY8,  CMAP8,  RGB15,  RGB16,  RGB24, BGR24,
+                            BGR15, RGBA32, ARGB32, XRGB32, ABGR32, XBGR32, 0x3848, 0x5848};
+
+Image randomimage(uint32_t ch, int size) {
+  Point min{upto(20) - 10, upto(20) - 10};
+  Image i = make({min, min + Point{1 + upto(size), 1 + upto(size)}}, ch);
+  if (sometimes()) i = make({min, min + Point{1, 1}}, ch);
+  noise(i.get());
+  if (sometimes() || i->Flags & Fsimple) {
+    i->Flags |= Frepl;
+    i->Clipr = Rect(-1000, -1000, 1000, 1000);
+  }
+  if (sometimes()) i->Clipr = Insetrect(i->Clipr, upto(3));
+  return i;
+}
+
+TEST_F(Draws, EqualTheModelInAllFormatsAndOperators) {
+  for (int round = 0; round < 20000 && !HasFatalFailure(); round++) {
+    auto format = [] { return formats[upto(std::size(formats) - 1)]; };
+    uint32_t ch = format();
+    Image dst = make(Rect(-5, -5, 5 + upto(30), 10), ch);
+    noise(dst.get());
+    if (sometimes()) dst->Clipr = Insetrect(dst->R, upto(3));
+    Image src = randomimage(sometimes() ? ch : format(), 40);
+    Image mask = sometimes() ? nullptr : randomimage(sometimes() ? GREY1 : format(), 40);
+    Image before = copyof(dst.get());
+
+    Point min{upto(20) - 10, upto(20) - 10}, p0{upto(30) - 15, upto(30) - 15};
+    Point p1 = sometimes() ? p0 : Point{upto(30) - 15, upto(30) - 15};
+    int op = sometimes() ? SoverD : upto(Ncomp - 1);
+    Draw w{dst.get(), {min, min + Point{upto(40), upto(20)}}, src.get(), p0, mask.get(), p1, op};
+    Memimagedraw(w.dst, w.r, w.src, w.p0, w.mask, w.p1, Drawop(w.op));
+    expectdrawn(w, before.get(), src.get());
+  }
+}
+
+TEST_F(Draws, OneBitFillsChangeTheirBitsAndNoMore) {
+  for (uint32_t ch : {GREY1, GREY2, GREY4}) {
+    for (int x0 = 0; x0 < 17; x0++) {
+      for (int x1 = x0 + 1; x1 <= 17; x1++) {
+        Image i = make(Rect(0, 0, 40, 1), ch);
+        Memimagedraw(i.get(), Rect(x0, 0, x1, 1), Memwhite, ZP, nullptr, ZP, S);
+        for (int x = 0; x < 40; x++) {
+          ASSERT_EQ(pixelbits(i.get(), {x, 0}) != 0, x0 <= x && x < x1) << x0 << ' ' << x1;
+        }
+      }
+    }
+  }
+}
+
+TEST_F(Draws, AnImageCanBeDrawnOnItself) {
+  Image stripes = make(Rect(0, 0, 2, 1), GREY1);
+  setpixel(stripes.get(), ZP, 1);
+  stripes->Flags |= Frepl;
+  stripes->Clipr = Memopaque->Clipr;
+  // The wide one is drawn in several strips.
+  for (const Rectangle& r : {Rect(0, 0, 30, 20), Rect(0, 0, 10000, 3)}) {
+    for (uint32_t ch : {GREY1, CMAP8, RGB24, XRGB32, ARGB32}) {
+      for (Memimage* mask : {Memopaque, stripes.get()}) {
+        for (Point move :
+             {Point{1, 0}, {-1, 0}, {0, 1}, {0, -1}, {2, 1}, {-2, 1}, {3, -1}, {-3, -1}}) {
+          Image i = make(r, ch);
+          noise(i.get());
+          Image before = copyof(i.get());
+          Draw w{i.get(), r + move, i.get(), ZP, mask, ZP, SoverD};
+          Memimagedraw(w.dst, w.r, w.src, w.p0, w.mask, w.p1, SoverD);
+          expectdrawn(w, before.get(), before.get());
+          if (HasFatalFailure()) return;
+        }
+      }
+    }
+  }
+}
+
+TEST_F(Draws, TilesStartAtAnyPoint) {
+  Image tile = make(Rect(0, 0, 7, 5), XRGB32), dst = make(Rect(0, 0, 300, 40), XRGB32);
+  noise(tile.get());
+  tile->Flags |= Frepl;
+  tile->Clipr = Memopaque->Clipr;
+  Memimagedraw(dst.get(), dst->R, tile.get(), {-3, -9}, nullptr, ZP, S);
+  for (int y = 0; y < 40; y++) {
+    for (int x = 0; x < 300; x++) {
+      ASSERT_EQ(colourat(dst.get(), {x, y}), colourat(tile.get(), {(x + 4) % 7, (y + 1) % 5}));
+    }
+  }
+}
+
+TEST_F(Draws, DoNothingForAnUnknownOperatorOrWindowsWithoutLayers) {
+  Image i = make(Rect(0, 0, 4, 4), XRGB32);
+  for (int op : {-1, 12, 255}) {
+    Memimagedraw(i.get(), i->R, Memwhite, ZP, nullptr, ZP, Drawop(op));
+    EXPECT_EQ(pixelbits(i.get(), {1, 1}), 0u) << op;
+  }
+  i->Layer = std::make_unique<Memlayer>();
+  EXPECT_THROW(memdrawnolayer(i.get(), i->R, Memwhite, ZP, nullptr, ZP, SoverD), Fault);
+  memdrawnolayer(i.get(), i->R, Memwhite, ZP, i.get(), ZP, SoverD);  // a window as the mask
+  EXPECT_EQ(pixelbits(i.get(), {1, 1}), 0u);
+}
+
+}  // namespace
+}  // namespace memdraw
