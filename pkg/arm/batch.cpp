@@ -1,0 +1,187 @@
+// The batch engine: looks up the decoded instruction, tests its condition, and does
+// it, inline for the frequent kinds. It also executes, one at a time, what the
+// threaded engine has no routine for; both keep their code for the same segment.
+
+#include "pkg/arm/alu.h"
+#include "pkg/arm/engine.h"
+#include "pkg/arm/exec.h"
+#include "pkg/arm/vfp.h"
+
+namespace arm {
+
+namespace {
+
+uint32_t& r(CPU& c, uint8_t offset) { return word(c.R, offset); }
+
+void compareInts(CPU& c, uint32_t x, uint32_t y) {
+  Sum sum = alu(Cmp, x, y, false);
+  c.N = sum.v >> 31;
+  c.Z = sum.v == 0;
+  c.C = sum.carry;
+  c.V = sum.overflow;
+}
+
+template <class T>
+void loadPost(CPU& c, dop& d) {
+  uint32_t a = r(c, d.rn), v = load<T>(c, d, a);
+  r(c, d.rn) = a + d.imm;
+  r(c, d.rd) = v;  // a loaded base wins
+}
+
+template <class T>
+void storePost(CPU& c, dop& d) {
+  uint32_t a = r(c, d.rn);
+  store<T>(c, d, a, r(c, d.rd));
+  r(c, d.rn) = a + d.imm;
+}
+
+void loadDouble(CPU& c, dop& d) {
+  uint32_t a = r(c, d.rn) + d.imm, *f = &word(c.F, d.rd);
+  uint32_t low = load<uint32_t>(c, d, a);
+  f[1] = load<uint32_t>(c, d, a + 4);
+  f[0] = low;
+}
+
+void storeDouble(CPU& c, dop& d) {
+  uint32_t a = r(c, d.rn) + d.imm, *f = &word(c.F, d.rd);
+  store<uint32_t>(c, d, a, f[0]);
+  store<uint32_t>(c, d, a + 4, f[1]);
+}
+
+void vfpDouble(CPU& c, dop& d, unsigned op) {
+  double n = getf<double>(&word(c.F, d.rn)), m = getf<double>(&word(c.F, d.rm));
+  setf(&word(c.F, d.rd), arith(op, n, m));
+}
+
+[[gnu::always_inline]] inline uint32_t perform(CPU& c, dop& d, uint32_t pc) {
+  uint32_t op = bits(d.w, 21, 4), type = bits(d.w, 5, 2);
+  switch (unsigned(d.g)) {
+    case Const: r(c, d.rd) = d.imm; break;
+    case MovR: r(c, d.rd) = r(c, d.rm); break;
+    case AluI + 4: r(c, d.rd) = r(c, d.rn) + d.imm; break;
+    case AluI + 2: r(c, d.rd) = r(c, d.rn) - d.imm; break;
+    case AluR + 4: r(c, d.rd) = r(c, d.rn) + r(c, d.rm); break;
+    case AluI ... AluI + 1: case AluI + 3: case AluI + 5 ... AluI + 7:
+      r(c, d.rd) = alu(op, r(c, d.rn), d.imm, false).v;
+      break;
+    case AluR ... AluR + 3: case AluR + 5 ... AluR + 7:
+      r(c, d.rd) = alu(op, r(c, d.rn), r(c, d.rm), false).v;
+      break;
+    case AluS ... AluS + 31:
+      r(c, d.rd) = alu(op, r(c, d.rn), shift(r(c, d.rm), type, d.sh).v, false).v;
+      break;
+    case AluRS ... AluRS + 31: {
+      uint32_t y = shiftReg(r(c, d.rm), type, r(c, d.rs) & 0xFF, false).v;
+      r(c, d.rd) = alu(op, r(c, d.rn), y, false).v;
+      break;
+    }
+    case CmpI: compareInts(c, r(c, d.rn), d.imm); break;
+    case CmpR: compareInts(c, r(c, d.rn), r(c, d.rm)); break;
+    case Mul: r(c, d.rn) = r(c, d.rm) * r(c, d.rs); break;
+    case Mla: r(c, d.rn) = r(c, d.rm) * r(c, d.rs) + r(c, d.rd); break;
+    case MovT: r(c, d.rd) = (r(c, d.rd) & 0xFFFF) | d.imm; break;
+    case Uxtb: r(c, d.rd) = std::rotr(r(c, d.rm), d.sh) & 0xFF; break;
+
+    case BL: c.R[14] = pc + 4; return d.imm;
+    case B: case Bcond ... Bcond + 13: return d.imm;
+
+    case Ldr: r(c, d.rd) = load<uint32_t>(c, d, r(c, d.rn) + d.imm); break;
+    case LdrB: r(c, d.rd) = load<uint8_t>(c, d, r(c, d.rn) + d.imm); break;
+    case LdrR: r(c, d.rd) = load<uint32_t>(c, d, r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
+    case LdrBR: r(c, d.rd) = load<uint8_t>(c, d, r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
+    case Str: store<uint32_t>(c, d, r(c, d.rn) + d.imm, r(c, d.rd)); break;
+    case StrB: store<uint8_t>(c, d, r(c, d.rn) + d.imm, r(c, d.rd)); break;
+    case LdrPost: loadPost<uint32_t>(c, d); break;
+    case StrPost: storePost<uint32_t>(c, d); break;
+    case LdrBPost: loadPost<uint8_t>(c, d); break;
+    case StrBPost: storePost<uint8_t>(c, d); break;
+
+    case VldrD: loadDouble(c, d); break;
+    case VstrD: storeDouble(c, d); break;
+    case VmovRS: r(c, d.rd) = word(c.F, d.rn); break;
+    case VmovSR: word(c.F, d.rn) = r(c, d.rd); break;
+    case VaddD: vfpDouble(c, d, VAdd); break;
+    case VsubD: vfpDouble(c, d, VSub); break;
+    case VmulD: vfpDouble(c, d, VMul); break;
+    default: return d.fn(c, d, pc);
+  }
+  return pc + 4;
+}
+
+// The next address after d, whether its condition holds or not.
+[[gnu::always_inline]] inline uint32_t attempt(CPU& c, dop& d, uint32_t pc) {
+  bool runs = d.cond() > 13 || condtab[d.cond()] >> flags(c) & 1;
+  return runs ? perform(c, d, pc) : pc + 4;
+}
+
+// Makes pc's page the one in use, decoding another segment if pc lies there.
+dop& lookupslow(CPU& c, uint32_t pc) {
+  Engine& e = *c.engine;
+  Decoded& code = e.code;
+  if (code.mem != c.Mem) e.reset(c.Mem, nullptr);
+  if (!code.holds(pc)) {
+    uint32_t w = c.Mem->Fetch(pc);
+    Seg* s = c.Mem->text();
+    if (!s->ReadOnly || s->Base % 4 || pc % 4) {
+      decode(code.scratch, w, pc, nullptr);
+      return code.scratch;
+    }
+    e.reset(c.Mem, s);
+  }
+  uint32_t off = pc - code.seg->Base;
+  auto& page = code.pages[off >> 12];
+  if (!page) page = std::make_unique<dpage>();
+  code.page = page.get();
+  code.base = code.seg->Base + (off & ~0xFFFu);
+  dop& d = (*page)[off >> 2 & 1023];
+  if (!d.fn) decode(d, base::le<uint32_t>(code.seg->at(pc)), pc, code.seg);
+  return d;
+}
+
+// The decoded instruction at pc in the page in use: one compare tells whether it
+// lies there and is aligned.
+[[gnu::always_inline]] inline dop& cached(CPU& c, Decoded& code, uint32_t pc) {
+  uint32_t i = std::rotr(pc - code.base, 2);
+  if (i < 1024 && code.page && (*code.page)[i].fn) return (*code.page)[i];
+  return lookupslow(c, pc);
+}
+
+}  // namespace
+
+void Engine::reset(std::shared_ptr<Mem> mem, Seg* seg) {
+  size_t pages = seg ? (seg->Data.size() / 4 + 1023) / 1024 : 0;
+  code = {};
+  code.mem = std::move(mem);
+  code.seg = seg;
+  code.pages.resize(pages);
+  threads.pages.clear();
+  threads.pages.resize(pages);
+  threads.base = seg ? seg->Base : 0;
+  threads.size = seg ? uint32_t(seg->Data.size()) & ~3u : 0;
+}
+
+dop& lookup(CPU& c, uint32_t pc) {
+  Decoded& code = c.engine->code;
+  return code.mem == c.Mem ? cached(c, code, pc) : lookupslow(c, pc);
+}
+
+uint32_t step(CPU& c, dop& d, uint32_t pc) { return attempt(c, d, pc); }
+
+bool runbatch(CPU& c, uint64_t n) {
+  Decoded& code = c.engine->code;
+  uint32_t pc = c.R[15];
+  dop* d = &lookup(c, pc);
+  for (uint64_t left = n;; left--) {
+    c.R[15] = pc;
+    uint32_t to = attempt(c, *d, pc);
+    if (to & 1 || left == 1) {
+      c.R[15] = c.next = to & ~1u;
+      c.Steps += n;
+      return to & 1;
+    }
+    pc = to;
+    d = &cached(c, code, pc);
+  }
+}
+
+}  // namespace arm

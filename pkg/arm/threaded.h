@@ -1,0 +1,76 @@
+// Threaded code: each instruction of the decoded segment has a slot that names the
+// native routine, the gadget, which performs it, moves on and jumps into the next
+// slot's gadget. A run of a million instructions is one call.
+//
+// Control comes back only between instructions: when the budget is used up or
+// another task wants attention, or before an instruction that needs more than a
+// gadget. rungadgets then does that one and re-enters.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "pkg/arm/cpu.h"
+
+namespace arm {
+
+struct gslot;
+struct Threaded;
+
+// nzcv holds the flags as N*8 + Z*4 + C*2 + V, in a register all the time.
+#define GADGET_ARGS CPU *c, gslot *s, uint64_t budget, uint32_t nzcv, Threaded *t
+using Gadget = void (*)(GADGET_ARGS);
+
+struct gslot {
+  Gadget g;           // what to enter; Condition for a conditional instruction
+  uint32_t imm;       // immediate, signed offset, constant or mask
+  uint8_t rd, rn, rm, rs;  // byte offsets into R or F
+  union {             // the target of a branch or link, or the conditional gadget
+    gslot* to;
+    Gadget then;
+  };
+  uint32_t pc;
+  uint8_t sh;
+  uint8_t seg;     // byte offset into the segment table; 0 always misses
+  uint16_t cmask;  // the flags that meet the condition
+  uint16_t gidx;   // the code of the instruction's own gadget
+};
+static_assert(sizeof(gslot) == 40 && offsetof(gslot, pc) == 24 && offsetof(gslot, gidx) == 32);
+
+// The slots of 4096 bytes of code, and one that leads to the next page.
+using gpage = std::array<gslot, 1025>;
+
+struct gseg {
+  uint8_t* ptr;
+  uint32_t base, len;
+};
+
+// What the gadgets and their caller tell each other.
+struct gstate {
+  gslot* slot;      // where to start; where the gadgets stopped
+  uint64_t budget;  // instructions left
+  enum Reason : uint64_t { Done = 1, Before } reason;  // after, or before an instruction
+  uint32_t pc, gidx;  // of that slot
+  gseg segtab[16];    // entry 0 is empty, the others are segments of the memory
+};
+static_assert(sizeof(gstate) == 288 && offsetof(gstate, segtab) == 32);
+
+struct Threaded : gstate {
+  std::vector<std::unique_ptr<gpage>> pages;  // beside the decoded ones
+  uint32_t base = 0, size = 0;                // the code they cover
+};
+
+// Runs the threaded code from t->slot until it stops.
+void gadgetRun(CPU* c, Threaded* t);
+
+// The gadgets by code.
+extern const std::array<Gadget, 311> gaddr;
+
+// Runs up to n instructions from R[15] on, or up to a supervisor call; whether it
+// was one. Charges what it ran. Throws Fault and Undef, never through a gadget.
+bool rungadgets(CPU& c, uint64_t n);
+
+}  // namespace arm

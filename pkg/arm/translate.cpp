@@ -1,0 +1,146 @@
+// Translation into threaded code, and the loop around the gadgets.
+//
+// A slot starts untranslated. When the gadgets first reach it they leave, it gets
+// its gadget from the decoded instruction, and they enter again. A load or store
+// leaves once more, to learn in which segment it finds its memory. What has no
+// gadget leaves every time and runs as the batch engine would run it.
+
+#include <algorithm>
+
+#include "pkg/arm/engine.h"
+#include "pkg/arm/exec.h"
+
+namespace arm {
+
+namespace {
+
+// Creates the page p of slots and links it with its neighbours.
+void addPage(Threaded& t, size_t p) {
+  auto link = [](gpage& from, gpage& to) {
+    from[1024].g = gaddr[Jump];
+    from[1024].gidx = Jump;
+    from[1024].to = &to[0];
+  };
+  t.pages[p] = std::make_unique<gpage>();
+  gpage& page = *t.pages[p];
+  uint32_t pc = t.base + uint32_t(p << 12);
+  for (gslot& s : page) {
+    s.g = gaddr[Untranslated];
+    s.pc = pc;
+    pc += 4;
+  }
+  page[1024].g = gaddr[Link];
+  page[1024].gidx = Link;
+  if (p + 1 < t.pages.size() && t.pages[p + 1]) link(page, *t.pages[p + 1]);
+  if (p > 0 && t.pages[p - 1]) link(*t.pages[p - 1], page);
+}
+
+// The slot of an address in the decoded segment.
+gslot* slotin(Threaded& t, uint32_t pc) {
+  uint32_t off = pc - t.base, p = off >> 12;
+  if (!t.pages[p]) addPage(t, p);
+  return &(*t.pages[p])[off >> 2 & 1023];
+}
+
+// The slot of pc, or null for code that is not kept. Throws Fault.
+gslot* slotat(CPU& c, uint32_t pc) {
+  Engine& e = *c.engine;
+  if (e.code.mem != c.Mem || !e.code.holds(pc)) {
+    lookup(c, pc);
+    if (!e.code.holds(pc)) return nullptr;
+  }
+  return slotin(e.threads, pc);
+}
+
+void loadSegments(Threaded& t, const Mem& mem) {
+  auto& segs = mem.Segs();
+  for (size_t i = 0; i < 15; i++) {
+    gseg& e = t.segtab[i + 1];
+    e = i < segs.size() ? gseg{segs[i]->Data.data(), segs[i]->Base, uint32_t(segs[i]->Data.size())}
+                        : gseg{};
+  }
+}
+
+void translate(CPU& c, gslot& s) {
+  Engine& e = *c.engine;
+  const dop& d = lookup(c, s.pc);
+  Code g = d.g;
+  s.imm = d.imm;
+  s.rd = d.rd;
+  s.rn = d.rn;
+  s.rm = d.rm;
+  s.rs = d.rs;
+  s.sh = d.sh;
+  bool branches = g >= B && g < Bcond + 14;
+  if (branches) {
+    if (e.code.holds(d.imm))
+      s.to = slotin(e.threads, d.imm);
+    else
+      g = Call;
+  }
+  s.gidx = g;
+  s.g = gaddr[g];
+  if (d.cond() > 13 || g == Call) return;
+  s.cmask = condtab[d.cond()];
+  if (branches) return;
+  s.then = s.g;
+  s.g = gaddr[Condition];
+}
+
+enum Access : uint8_t { None, Load, Store };
+
+constexpr auto gmem = [] {
+  std::array<Access, Codes> m{};
+  for (int g : {Ldr, LdrR, LdrB, LdrBR, LdrPost, LdrBPost, VldrD, LdrPre, PopPC, VldrS}) m[g] = Load;
+  for (int g = LdrH; g < StrH; g++) m[g] = Load;
+  for (int g : {Str, StrB, StrPost, StrBPost, VstrD, StrPre, VstrS, StrR, StrBR}) m[g] = Store;
+  for (int g = StrH; g < StrR; g++) m[g] = Store;
+  return m;
+}();
+
+// The entry of the segment table that an instruction may use from now on.
+uint8_t segment(const Mem& mem, const Seg* s, Access access) {
+  auto& segs = mem.Segs();
+  size_t i = 0, n = std::min<size_t>(segs.size(), 15);
+  while (i < n && segs[i].get() != s) i++;
+  return i == n || (access == Store && s->ReadOnly) ? 0 : uint8_t(16 * (i + 1));
+}
+
+}  // namespace
+
+bool rungadgets(CPU& c, uint64_t n) {
+  Threaded& t = c.engine->threads;
+  uint32_t pc = c.R[15];
+  gslot* slot = slotat(c, pc);
+  if (!slot) return runbatch(c, std::min<uint64_t>(n, 256));
+  loadSegments(t, *c.Mem);
+  t.budget = n;
+  while (slot) {
+    t.slot = slot;
+    gadgetRun(&c, &t);
+    pc = t.pc;
+    if (t.reason == gstate::Done) break;
+
+    slot = slotat(c, pc);
+    if (!slot) break;
+    if (t.gidx == Link) continue;
+    if (t.gidx == Untranslated) {
+      translate(c, *slot);
+      if (slot->gidx != Call) continue;
+    }
+
+    c.R[15] = pc;
+    dop& d = lookup(c, pc);
+    pc = step(c, d, pc);
+    t.budget--;
+    if (Access access = gmem[slot->gidx]) slot->seg = segment(*c.Mem, d.seg, access);
+    if (pc & 1 || t.budget == 0 || c.Pending) break;
+    c.R[15] = pc;
+    slot = slotat(c, pc);
+  }
+  c.R[15] = c.next = pc & ~1u;
+  c.Steps += n - t.budget;
+  return pc & 1;
+}
+
+}  // namespace arm
