@@ -1,0 +1,171 @@
+#include "api/runtime/instance.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+namespace runtime {
+namespace {
+
+// Keeps what it gets. With `fails` set, its next operation fails.
+struct Player : Game, HostConfigurable, RawInputHandler, HostRequestSource, AudioEventSource {
+  std::unique_ptr<Host> host;
+  std::vector<InputEvent> input;
+  std::vector<runtime::RawInput> raw;
+  std::vector<AudioEvent> sounds;
+  std::function<Err(RenderWriter&)> draw;
+  bool fails = false;
+  int closed = 0;
+
+  Err result() { return std::exchange(fails, false) ? base::errorf("the game is unwell") : Err(); }
+
+  Err ConfigureHost(const HostConfig& config) override {
+    host = std::make_unique<Host>(config.Capabilities);
+    return {};
+  }
+  Err Init(uint64_t seed, uint32_t, uint32_t) override { return seed == 13 ? base::errorf("bad luck") : Err(); }
+  Err HandleInput(std::span<const InputEvent> events) override {
+    input.assign(events.begin(), events.end());
+    return result();
+  }
+  Err HandleRawInput(std::span<const runtime::RawInput> events) override {
+    raw.assign(events.begin(), events.end());
+    return result();
+  }
+  Err HandleLifecycle(const LifecycleEvent&) override { return result(); }
+  Err Update() override { return result(); }
+  Err Render(RenderWriter& frame) override { return draw ? draw(frame) : Err(); }
+  Err Close() override {
+    ++closed;
+    return {};
+  }
+  Host* HostRequests() override { return host.get(); }
+  std::vector<AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
+};
+
+std::shared_ptr<Player> player;  // the last one made
+
+struct InstanceTest : testing::Test {
+  static Result<std::unique_ptr<Instance>> create(uint64_t seed) {
+    HostConfig config{.Capabilities = CapabilityClipboard};
+    auto factory = +[]() -> std::shared_ptr<Game> { return player = std::make_shared<Player>(); };
+    return Instance::New(factory, seed, 640, 322, &config);
+  }
+  std::unique_ptr<Instance> game = std::move(*create(1));
+};
+
+TEST_F(InstanceTest, NeedsAFactoryAGameAndAnInit) {
+  EXPECT_EQ(Instance::New(nullptr, 1, 10, 10, nullptr).err().text(), "invalid runtime configuration");
+  auto nothing = +[]() -> std::shared_ptr<Game> { return nullptr; };
+  EXPECT_EQ(Instance::New(nothing, 1, 0, 10, nullptr).err().text(), "invalid runtime configuration");
+  EXPECT_EQ(Instance::New(nothing, 1, 10, 10, nullptr).err().text(), "factory returned nil game");
+  EXPECT_EQ(create(13).err().text(), "bad luck");
+  EXPECT_EQ(player->closed, 1);
+}
+
+TEST_F(InstanceTest, InputIsCheckedWholeAndOrdered) {
+  std::vector<InputEvent> events;
+  for (uint64_t sequence : {5, 3, 3, 1})
+    events.push_back({.Kind = InputAction, .Code = uint32_t(events.size()), .Sequence = sequence});
+  EXPECT_FALSE(game->Input(events));
+  std::vector<uint32_t> order;
+  for (const InputEvent& e : player->input) order.push_back(e.Code);
+  EXPECT_EQ(order, (std::vector<uint32_t>{3, 1, 2, 0}));
+
+  for (InputEvent bad : {InputEvent{.Kind = InputKind(4)}, InputEvent{.Kind = InputAxis, .Value = NAN}}) {
+    EXPECT_TRUE(is(game->Input({events[0], bad}), ErrInvalidInput));
+    EXPECT_EQ(player->input.size(), 4u);
+  }
+  EXPECT_FALSE(game->Input({}));
+  EXPECT_TRUE(player->input.empty()) << "an empty list is delivered too";
+}
+
+TEST_F(InstanceTest, RawInputIsRecordedAndDeliveredWholeOrNotAtAll) {
+  std::vector<runtime::RawInput> batch = {
+      {.Kind = RawKey, .Sequence = 9},
+      {.Kind = RawSystemTheme, .Sequence = 2, .Flags = RawFlagThemeDark},
+      {.Kind = RawSafeArea, .Sequence = 5, .X = 10, .Y = 20, .Width = 300, .Height = 400},
+      {.Kind = RawClipboard, .Sequence = 7, .RequestID = 1, .Payload = "nobody asked"},
+      {.Kind = RawTouch, .Sequence = 1, .Button = 33},
+  };
+  EXPECT_TRUE(is(game->RawInput(batch), ErrInvalidRawInput));
+  EXPECT_TRUE(player->raw.empty());
+  EXPECT_EQ(player->host->State().Theme, ThemeUnknown);
+  EXPECT_FALSE(player->host->State().SafeArea);
+
+  batch.pop_back();
+  EXPECT_FALSE(game->RawInput(batch));
+  std::vector<uint64_t> order;
+  for (const auto& e : player->raw) order.push_back(e.Sequence);
+  EXPECT_EQ(order, (std::vector<uint64_t>{2, 5, 7, 9}));
+  EXPECT_EQ(player->raw[2].Payload, "nobody asked");
+  EXPECT_EQ(player->host->State().Theme, ThemeDark);
+  EXPECT_EQ(player->host->State().SafeArea, (Rect{10, 20, 300, 400}));
+}
+
+TEST_F(InstanceTest, LifecycleEventsFitTheViewport) {
+  auto text = [&](LifecycleEvent e) { return game->Lifecycle(e).text(); };
+  const std::string safearea(ErrInvalidSafeArea.text), invalid = "invalid lifecycle event";
+  EXPECT_EQ(text({LifecycleSafeArea, 0, 10, 0, 0}), safearea);
+  EXPECT_EQ(text({LifecycleSafeArea, 100, 100, 600, 300}), safearea);
+  EXPECT_EQ(text({LifecycleSafeArea, 0xFFFFFFFF, 10, 1, 0}), safearea) << "no wrapping";
+  EXPECT_EQ(text({LifecycleSafeArea, 640, 322, 0, 0}), "");
+  EXPECT_EQ(text({LifecycleKind(6)}), invalid);
+  EXPECT_EQ(text({LifecyclePause, 0, 0, 1, 0}), invalid);
+  EXPECT_EQ(text({LifecycleViewportChanged, 0, 10}), invalid);
+
+  player->fails = true;
+  EXPECT_EQ(text({LifecycleViewportChanged, 800, 600}), "the game is unwell");
+  EXPECT_EQ(text({LifecycleSafeArea, 800, 600, 0, 0}), safearea) << "the viewport stays as it was";
+  EXPECT_EQ(text({LifecycleViewportChanged, 800, 600}), "");
+  EXPECT_EQ(text({LifecycleSafeArea, 800, 600, 0, 0}), "");
+}
+
+TEST_F(InstanceTest, KeepsSixtyFourSounds) {
+  for (uint32_t i = 0; i < 70; ++i) player->sounds.push_back({.Kind = AudioPlay, .SoundID = i});
+  EXPECT_FALSE(game->Update());
+  EXPECT_EQ(*game->AudioEventCount(), 64u);
+  EXPECT_EQ(game->DrainAudio(10).err().text(), "audio event buffer too small");
+  EXPECT_EQ((*game->DrainAudio(64))[63].SoundID, 63u);
+  EXPECT_EQ(*game->AudioEventCount(), 0u);
+
+  AudioEvent pause{.Kind = AudioPauseLoop}, unknown{.Kind = AudioKind(8)};
+  EXPECT_EQ(CheckAudioEvents({&pause, 1}, 0).text(), "audio event kind 6 needs CapabilityPause");
+  EXPECT_FALSE(CheckAudioEvents({&pause, 1}, CapabilityPause));
+  EXPECT_EQ(CheckAudioEvents({&unknown, 1}, ~0ull).text(), "unknown audio event kind 8");
+}
+
+TEST_F(InstanceTest, AFrameOutlivesTheNextOne) {
+  player->draw = [](RenderWriter& frame) {
+    EXPECT_TRUE(frame.Rect(0, INFINITY, 0, 1, 1, 0, 0, 0, 1));
+    EXPECT_FALSE(frame.Tile(2, 7, 1, 2, 3, 4, 5, 6, 7, 8, 0.5, 9, 10));
+    return Err();
+  };
+  auto first = *game->Render();
+  player->draw = [](RenderWriter& frame) {
+    frame.Rect(0, 0, 0, 1, 1, 0, 0, 0, 1);
+    return base::errorf("out of paint");
+  };
+  EXPECT_EQ(game->Render().err().text(), "out of paint");
+  ASSERT_EQ(first.size(), 1u);
+  EXPECT_EQ(first[0].Kind, RenderTile);
+  EXPECT_EQ(first[0].SourceH, 4);
+  EXPECT_EQ(first[0].H, 8);
+  EXPECT_EQ(first[0].OffsetY, 10);
+}
+
+TEST_F(InstanceTest, ClosesOnce) {
+  player->host->SetClipboard("text");
+  EXPECT_EQ(game->TakeHostRequests(0, 0)->count, 1u);
+  EXPECT_FALSE(game->Close());
+  EXPECT_TRUE(is(player->host->SetClipboard("text"), ErrHostClosed));
+  EXPECT_EQ(player->closed, 1);
+  EXPECT_TRUE(is(game->Close(), ErrClosed));
+  EXPECT_TRUE(is(game->Update(), ErrClosed));
+  EXPECT_TRUE(is(game->Render().err(), ErrClosed));
+  EXPECT_EQ(player->closed, 1);
+}
+
+}  // namespace
+}  // namespace runtime
