@@ -29,8 +29,7 @@ void init();
 // A new window in front of all others, with a save area or, when refreshfn is given,
 // without one. It is painted with val unless that is DNofill.
 Result<std::unique_ptr<Memimage>> Memlalloc(Memscreen* s, const Rectangle& screenr,
-                                            Refreshfn refreshfn, std::any refreshptr,
-                                            uint32_t val);
+                                            Refreshfn refreshfn, std::any refreshptr, uint32_t val);
 void Memldelete(std::unique_ptr<Memimage> i);  // shows what was behind it
 void Memlfree(std::unique_ptr<Memimage> i);    // leaves the screen's pixels alone
 
@@ -69,7 +68,7 @@ std::vector<Layerpiece> Memlayerop_(Memimage* i, Rectangle screenr);
 
 void Memdraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
              Drawop op);
-void Memline(Memimage* dst, Point p0, Point p1, int end0, int end1, int radius, Memimage* src,
+void Memline(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radius, Memimage* src,
              Point sp, Drawop op);
 
 // Pixel data in and out, for r within the image; the bytes used, or written.

@@ -1,0 +1,173 @@
+// Lines of any width, with square, round or arrow ends.
+//
+// A line is worked out in fixed point, 1/1024 of a pixel, as a quadrilateral that
+// reaches half a pixel beyond the centres of its end pixels. That is filled as a
+// polygon, or as a rectangle where the line is level or upright, as most are. A
+// round end is a disc on top of a square one; an arrow end is a polygon of its own,
+// and the line proper begins behind it.
+//
+// All points come from the whole line, however little of it is to be drawn, so a
+// line drawn piece by piece gives the same pixels as one drawn at once.
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <mutex>
+
+#include "pkg/memdraw/fill.h"
+
+namespace memdraw {
+namespace {
+
+// An arrow head: how far back from the tip it meets the line and has its barbs, and
+// how far the barbs stand out beyond the line's edge.
+struct Arrow {
+  int64_t meet, back, out;
+};
+Arrow arrow(int end) {
+  if ((end & Endmask) != Endarrow) return {0, 0, 0};
+  if (end == Endarrow) return {8, 10, 3};
+  auto bits = uint32_t(end);
+  return {bits >> 5 & 0x1FF, bits >> 14 & 0x1FF, bits >> 23};
+}
+
+// An end of a line, in fixed point.
+struct End {
+  // dir points out of the line, along it.
+  End(Point p, int code, int64_t radius, Cossin dir)
+      : dir_(dir),
+        tip_{p.X * ICOSSCALE + ICOSSCALE / 2 + dir.cos / 2,
+             p.Y * ICOSSCALE + ICOSSCALE / 2 + dir.sin / 2} {
+    auto [meet, back, out] = arrow(code);
+    int64_t width = 2 * radius + 1, barbs = width + 2 * out;
+    outline = {at(width, meet), at(barbs, back), tip_, at(-barbs, back), at(-width, meet)};
+  }
+
+  // The arrow head; the first and the last point are the line's corners.
+  std::array<Point, 5> outline;
+
+ private:
+  Point at(int64_t width, int64_t back) const {
+    return tip_ +
+           Point{width * dir_.sin / 2 - back * dir_.cos, -(width * dir_.cos / 2) - back * dir_.sin};
+  }
+  Cossin dir_;
+  Point tip_;
+};
+
+// A filled disc as a mask; the last one is kept. None when it cannot be made.
+std::shared_ptr<Memimage> membrush(int64_t radius) {
+  static std::mutex mu;
+  static auto& brush = *new std::shared_ptr<Memimage>;
+  std::lock_guard lock(mu);
+  int64_t size = 2 * radius + 1;
+  if (!brush || Dx(brush->R) != size) {
+    brush = nullptr;
+    auto disc = Allocmemimage(Rect(0, 0, size, size), GREY1);
+    if (!disc) return nullptr;
+    Memellipse(disc->get(), {radius, radius}, radius, radius, -1, Memopaque, ZP, S);
+    brush = std::move(*disc);
+  }
+  return brush;
+}
+
+// Cuts what is drawn on an image for a while.
+struct Clipped {
+  Clipped(Memimage* i, const Rectangle& r) : i(i), old(i->Clipr) { i->Clipr = r; }
+  ~Clipped() { i->Clipr = old; }
+  Memimage* i;
+  Rectangle old;
+};
+
+struct Pen {
+  Memimage* dst;
+  Memimage* src;
+  Point offset;  // from a point to its source point
+  int64_t radius;
+  Drawop op;
+
+  End end(Point p, int code, Cossin dir) const {
+    End e(p, code, radius, dir);
+    switch (code & Endmask) {
+      case Endarrow:
+        fill(e.outline, true);
+        break;
+      case Enddisc:
+        disc(p);
+        break;
+    }
+    return e;
+  }
+  void disc(Point p) const {
+    auto brush = membrush(radius);
+    if (!brush) return;
+    Rectangle r = brush->R + p - Point{radius, radius};
+    Memdraw(dst, r, src, r.Min + offset, brush.get(), ZP, op);
+  }
+  void fill(std::span<const Point> points, bool detail) const {
+    Memfillpolysc_(dst, points, ~0, src, points[0] + offset * ICOSSCALE, detail, 10, op);
+  }
+};
+
+}  // namespace
+
+void Memimageline_(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radius,
+                   Memimage* src, Point sp, Rectangle clipr, Drawop op) {
+  if (radius < 0) return;
+  const Point offset = sp - p0;
+  if (!Rectclip(&clipr, dst->R) || !Rectclip(&clipr, dst->Clipr) ||
+      !Rectclip(&clipr, src->Clipr - offset))
+    return;
+  if (!(src->Flags & Frepl) && !Rectclip(&clipr, src->R - offset)) return;
+  Clipped clipped(dst, clipr);
+
+  // Drawn from the left or from the top, a line has the same pixels both ways.
+  bool flat = std::abs(p1.X - p0.X) > std::abs(p1.Y - p0.Y);
+  if (flat ? p0.X > p1.X : p0.Y > p1.Y) {
+    std::swap(p0, p1);
+    std::swap(end0, end1);
+  }
+  const Pen pen{dst, src, offset, radius, op};
+  const Cossin dir = Icossin2(p1.X - p0.X, p1.Y - p0.Y);
+  const auto begin = pen.end(p0, end0, {-dir.cos, -dir.sin}).outline;
+  const auto end = pen.end(p1, end1, dir).outline;
+  const Point corners[] = {begin[0], begin[4], end[0], end[4]};
+  if (p0.X != p1.X && p0.Y != p1.Y) return pen.fill(corners, false);
+
+  // The corners lie between pixels.
+  Rectangle body = Rect(std::min(corners[0].X, corners[1].X), std::min(corners[0].Y, corners[1].Y),
+                        std::max(corners[2].X, corners[3].X), std::max(corners[2].Y, corners[3].Y));
+  body = Rect(body.Min.X >> 10, body.Min.Y >> 10, body.Max.X >> 10, body.Max.Y >> 10);
+  fillrect(dst, body, src, offset, op);
+}
+
+int64_t Memlineendsize(int end) { return arrow(end).out; }
+
+Rectangle Memlinebbox(Point p0, Point p1, int end0, int end1, int64_t radius) {
+  int64_t reach = radius + std::max(Memlineendsize(end0), Memlineendsize(end1));
+  Rectangle box = Insetrect(Canonrect({p0, p1}), -reach);
+  box.Max += Point{1, 1};
+
+  // The barbs of a long arrow head may stand out further.
+  const Cossin dir = Icossin2(p1.X - p0.X, p1.Y - p0.Y);
+  auto add = [&](Point p, int code, Cossin out) {
+    if ((code & Endmask) != Endarrow) return;
+    for (Point q : End(p, code, radius, out).outline)
+      Combinerect(&box, Rect(q.X >> 10, q.Y >> 10, (q.X + 1023) >> 10, (q.Y + 1023) >> 10));
+  };
+  add(p0, end0, {-dir.cos, -dir.sin});
+  add(p1, end1, dir);
+  return box;
+}
+
+void memlinenolayer(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radius,
+                    Memimage* src, Point sp, Drawop op) {
+  if (radius < 0 || src->Layer) return;
+  if (dst->Layer) throw Fault{"memdraw: drawing on a layer needs pkg/memlayer's Memline"};
+  Memimageline_(dst, p0, p1, end0, end1, radius, src, sp, dst->Clipr, op);
+}
+
+void (*Memline)(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radius,
+                Memimage* src, Point sp, Drawop op) = memlinenolayer;
+
+}  // namespace memdraw
