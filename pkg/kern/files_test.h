@@ -1,0 +1,93 @@
+// For tests that work as a guest does: through system calls.
+#pragma once
+
+#include <algorithm>
+#include <thread>
+
+#include "base/sync.h"
+#include "pkg/kern/kern_test.h"
+
+namespace kern {
+
+inline Bytes bytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+// The value of a call that must succeed, or the error of one that must fail.
+template <class T>
+T ok(const Sysresult<T>& r) {
+  EXPECT_FALSE(r.Error) << r.Error.text();
+  return r.Value;
+}
+template <class T>
+std::string failed(const Sysresult<T>& r) {
+  EXPECT_TRUE(r.Error);
+  EXPECT_EQ(r.Error.text(), up->Syserrstr);
+  return r.Error.text();
+}
+
+// Another process of the caller's groups. Its end waits until the process is gone.
+class Process {
+ public:
+  explicit Process(std::function<void()> fn)
+      : proc(Kproc("test", [this, fn] {
+          fn();
+          over_.set();
+        })) {}
+  ~Process() {
+    over_.wait();
+    while (proc.use_count() > 1) std::this_thread::yield();  // its task has it too
+  }
+  std::shared_ptr<Proc> proc;
+
+ private:
+  base::Event over_;
+};
+
+inline std::string readsome(int64_t fd, size_t most = 20000, int64_t offset = -1) {
+  std::string text(most, 0);
+  text.resize(size_t(ok(Syspread(fd, {reinterpret_cast<uint8_t*>(text.data()), most}, offset))));
+  return text;
+}
+inline std::string get(std::string_view name) {
+  int64_t fd = ok(Sysopen(name, OREAD));
+  std::string text = readsome(fd);
+  ok(Sysclose(fd));
+  return text;
+}
+inline void put(std::string_view name, std::string_view text) {
+  int64_t fd = ok(Syscreate(name, OWRITE, 0666));
+  EXPECT_EQ(ok(Syswrite(fd, bytes(text))), std::ssize(text));
+  ok(Sysclose(fd));
+}
+
+// The entries that an open directory still has, read through a buffer of this
+// size, and after them the error that ended the listing, if any.
+inline std::vector<Dir> entries(int64_t fd, size_t size = 8192, std::string* error = nullptr) {
+  std::vector<Dir> all;
+  std::vector<uint8_t> buf(size);
+  for (;;) {
+    Sysint n = Sysread(fd, buf);
+    if (error) *error = n.Error.text();
+    if (n.Value <= 0) return all;
+    for (Bytes left = Bytes(buf).first(size_t(n.Value)); !left.empty();) {
+      uint32_t used = fcall::ConvM2D(left, all.emplace_back());
+      if (used == 0) ADD_FAILURE() << "an entry is cut";
+      if (used == 0) return all;
+      left = left.subspan(used);
+    }
+  }
+}
+inline std::string names(const std::vector<Dir>& dirs) {
+  std::string all;
+  for (const Dir& d : dirs) all += (all.empty() ? "" : " ") + d.Name;
+  return all;
+}
+inline std::string list(std::string_view name) {
+  int64_t fd = ok(Sysopen(name, OREAD));
+  std::string all = names(entries(fd));
+  ok(Sysclose(fd));
+  return all;
+}
+
+}  // namespace kern
