@@ -129,12 +129,17 @@ static bool fill(const Memdrawparam& par) {
     }
     return true;
   }
+
+  uint8_t pattern[48];  // a whole number of pixels of any size
   int size = depth / 8;
-  uint8_t* first = row(par.Dst, par.R, 0);
-  std::memcpy(first, &par.Sdval, size);
-  repeat(first, size, width * size);
-  for (int64_t y = 1; y < Dy(par.R); y++) {
-    std::memcpy(row(par.Dst, par.R, y), first, width * size);
+  std::memcpy(pattern, &par.Sdval, size);
+  repeat(pattern, size, sizeof pattern);
+  for (int64_t y = 0; y < Dy(par.R); y++) {
+    uint8_t *p = row(par.Dst, par.R, y), *end = p + width * size;
+    for (; end - p >= int64_t(sizeof pattern); p += sizeof pattern) {
+      std::memcpy(p, pattern, sizeof pattern);
+    }
+    std::memcpy(p, pattern, end - p);
   }
   return true;
 }

@@ -1,33 +1,12 @@
 // Draws of all kinds are compared with a model that looks at one pixel at a time and
 // knows neither rows nor fast paths.
 
-#include <gtest/gtest.h>
-
 #include <cstring>
-#include <random>
 
-#include "pkg/memdraw/memdraw.h"
+#include "pkg/memdraw/memdraw_test.h"
 
 namespace memdraw {
 namespace {
-
-using Image = std::unique_ptr<Memimage>;
-
-std::minstd_rand rng(1);
-int upto(int max) { return int(rng() % (max + 1)); }
-bool sometimes() { return upto(2) == 0; }
-
-Image make(const Rectangle& r, uint32_t ch) {
-  auto i = Allocmemimage(r, ch);
-  EXPECT_TRUE(i) << i.err().text();
-  return std::move(*i);
-}
-
-uint32_t randomcolour() {
-  uint32_t a = upto(3) ? upto(255) : 255 * upto(1), rgba = a;
-  for (int shift = 8; shift < 32; shift += 8) rgba |= upto(a) << shift;
-  return rgba;
-}
 
 void setpixel(Memimage* i, Point p, uint32_t v) {
   int size = (i->Depth + 7) / 8;
@@ -37,17 +16,6 @@ void setpixel(Memimage* i, Point p, uint32_t v) {
     v = (*b & ~(((1 << i->Depth) - 1) << shift)) | v << shift;
   }
   std::memcpy(b, &v, size);
-}
-
-void noise(Memimage* i) {
-  for (int64_t y = i->R.Min.Y; y < i->R.Max.Y; y++) {
-    for (int64_t x = i->R.Min.X; x < i->R.Max.X; x++) {
-      uint32_t rgba = randomcolour();
-      // A colour map has no darker shades to go with less alpha, except for black.
-      if (i->Nbits[CMap] && (rgba & 255) != 255) rgba &= 255;
-      setpixel(i, {x, y}, rgbatoimg(i, rgba));
-    }
-  }
 }
 
 uint32_t colourat(const Memimage* i, Point p) {
@@ -114,42 +82,59 @@ void expectdrawn(const Draw& w, const Memimage* before, const Memimage* src) {
   }
 }
 
-class Draws : public testing::Test {
- protected:
-  static void SetUpTestSuite() { ASSERT_FALSE(Memimageinit()); }
-};
-
 const uint32_t formats[] = {GREY1, GREY2,  GREY4,  GREY8,  CMAP8,  RGB15,  RGB16,  RGB24, BGR24,
                             BGR15, RGBA32, ARGB32, XRGB32, ABGR32, XBGR32, 0x3848, 0x5848};
 
-Image randomimage(uint32_t ch, int size) {
-  Point min{upto(20) - 10, upto(20) - 10};
-  Image i = make({min, min + Point{1 + upto(size), 1 + upto(size)}}, ch);
-  if (sometimes()) i = make({min, min + Point{1, 1}}, ch);
-  noise(i.get());
-  if (sometimes() || i->Flags & Fsimple) {
-    i->Flags |= Frepl;
-    i->Clipr = Rect(-1000, -1000, 1000, 1000);
+class Draws : public Drawing {
+ protected:
+  bool sometimes() { return from(0, 2) == 0; }
+  Point point(int min, int max) { return {from(min, max), from(min, max)}; }
+  uint32_t format() { return formats[from(0, std::size(formats) - 1)]; }
+
+  uint32_t colour() {
+    uint32_t a = sometimes() ? 255 * from(0, 1) : from(0, 255), rgba = a;
+    for (int shift = 8; shift < 32; shift += 8) rgba |= from(0, a) << shift;
+    return rgba;
   }
-  if (sometimes()) i->Clipr = Insetrect(i->Clipr, upto(3));
-  return i;
-}
+
+  void noise(Memimage* i) {
+    for (int64_t y = i->R.Min.Y; y < i->R.Max.Y; y++) {
+      for (int64_t x = i->R.Min.X; x < i->R.Max.X; x++) {
+        uint32_t rgba = colour();
+        // A colour map has no darker shades to go with less alpha, except for black.
+        if (i->Nbits[CMap] && (rgba & 255) != 255) rgba &= 255;
+        setpixel(i, {x, y}, rgbatoimg(i, rgba));
+      }
+    }
+  }
+
+  // A source or a mask; some of one pixel, some that tile, some with a narrow clip rectangle.
+  Image picture(uint32_t ch) {
+    Point min = point(-10, 10), size = sometimes() ? Point{1, 1} : point(1, 40);
+    Image i = make({min, min + size}, ch);
+    noise(i.get());
+    if (sometimes() || i->Flags & Fsimple) {
+      i->Flags |= Frepl;
+      i->Clipr = Memopaque->Clipr;
+    }
+    if (sometimes()) i->Clipr = Insetrect(i->Clipr, from(0, 3));
+    return i;
+  }
+};
 
 TEST_F(Draws, EqualTheModelInAllFormatsAndOperators) {
   for (int round = 0; round < 20000 && !HasFatalFailure(); round++) {
-    auto format = [] { return formats[upto(std::size(formats) - 1)]; };
     uint32_t ch = format();
-    Image dst = make(Rect(-5, -5, 5 + upto(30), 10), ch);
+    Image dst = make(Rect(-5, -5, from(0, 35), 10), ch);
     noise(dst.get());
-    if (sometimes()) dst->Clipr = Insetrect(dst->R, upto(3));
-    Image src = randomimage(sometimes() ? ch : format(), 40);
-    Image mask = sometimes() ? nullptr : randomimage(sometimes() ? GREY1 : format(), 40);
+    if (sometimes()) dst->Clipr = Insetrect(dst->R, from(0, 2));
+    Image src = picture(sometimes() ? ch : format());
+    Image mask = sometimes() ? nullptr : picture(sometimes() ? GREY1 : format());
     Image before = copyof(dst.get());
 
-    Point min{upto(20) - 10, upto(20) - 10}, p0{upto(30) - 15, upto(30) - 15};
-    Point p1 = sometimes() ? p0 : Point{upto(30) - 15, upto(30) - 15};
-    int op = sometimes() ? SoverD : upto(Ncomp - 1);
-    Draw w{dst.get(), {min, min + Point{upto(40), upto(20)}}, src.get(), p0, mask.get(), p1, op};
+    Point min = point(-10, 10), p0 = point(-15, 15), p1 = sometimes() ? p0 : point(-15, 15);
+    int op = sometimes() ? SoverD : from(0, Ncomp - 1);
+    Draw w{dst.get(), {min, min + point(0, 40)}, src.get(), p0, mask.get(), p1, op};
     Memimagedraw(w.dst, w.r, w.src, w.p0, w.mask, w.p1, Drawop(w.op));
     expectdrawn(w, before.get(), src.get());
   }

@@ -10,6 +10,7 @@
 #include <limits>
 #include <new>
 
+#include "pkg/memdraw/colour.h"
 #include "pkg/memdraw/pixels.h"
 
 namespace memdraw {
@@ -158,73 +159,8 @@ uint32_t pixelbits(const Memimage* i, Point pt) {
   return replicate(v, depth);
 }
 
-uint32_t imgtorgba(const Memimage* i, uint32_t val) {
-  uint32_t r = 0xAA, g = 0xAA, b = 0xAA, a = 0xFF;
-  for (uint32_t ch = i->Chan; ch; ch >>= 8) {
-    int n = NBITS(ch);
-    uint32_t c = val & ((1u << n) - 1);
-    val >>= n;
-    uint32_t wide = replbit[n][c];
-    switch (TYPE(ch)) {
-      case CRed:
-        r = wide;
-        break;
-      case CGreen:
-        g = wide;
-        break;
-      case CBlue:
-        b = wide;
-        break;
-      case CAlpha:
-        a = wide;
-        break;
-      case CGrey:
-        r = g = b = wide;
-        break;
-      case CMap: {
-        const uint8_t* rgb = &i->Cmap->Cmap2rgb[3 * c];
-        r = rgb[0];
-        g = rgb[1];
-        b = rgb[2];
-        break;
-      }
-    }
-  }
-  return r << 24 | g << 16 | b << 8 | a;
-}
-
-uint32_t rgbatoimg(const Memimage* i, uint32_t rgba) {
-  uint32_t r = rgba >> 24, g = rgba >> 16 & 255, b = rgba >> 8 & 255, a = rgba & 255;
-  uint32_t v = 0;
-  int shift = 0;
-  for (uint32_t ch = i->Chan; ch; ch >>= 8) {
-    int n = NBITS(ch);
-    uint32_t c = 0;
-    switch (TYPE(ch)) {
-      case CRed:
-        c = r >> (8 - n);
-        break;
-      case CGreen:
-        c = g >> (8 - n);
-        break;
-      case CBlue:
-        c = b >> (8 - n);
-        break;
-      case CAlpha:
-        c = a >> (8 - n);
-        break;
-      case CGrey:
-        c = greylevel(r, g, b) >> (8 - n);
-        break;
-      case CMap:
-        c = i->Cmap->Rgb2cmap[(r >> 4) << 8 | (g >> 4) << 4 | b >> 4];
-        break;
-    }
-    v |= c << shift;
-    shift += n;
-  }
-  return v;
-}
+uint32_t imgtorgba(const Memimage* i, uint32_t val) { return tocolour(i->Chan, i->Cmap, val); }
+uint32_t rgbatoimg(const Memimage* i, uint32_t rgba) { return topixel(i->Chan, i->Cmap, rgba); }
 
 int atoi(std::span<const uint8_t> b) {
   size_t k = 0;

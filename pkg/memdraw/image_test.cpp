@@ -1,20 +1,9 @@
-#include <gtest/gtest.h>
-
-#include "pkg/memdraw/memdraw.h"
+#include "pkg/memdraw/memdraw_test.h"
 
 namespace memdraw {
 namespace {
 
-std::unique_ptr<Memimage> make(const Rectangle& r, uint32_t ch) {
-  auto i = Allocmemimage(r, ch);
-  EXPECT_TRUE(i) << i.err().text();
-  return std::move(*i);
-}
-
-class Images : public testing::Test {
- protected:
-  static void SetUpTestSuite() { ASSERT_FALSE(Memimageinit()); }
-};
+using Images = Drawing;
 
 TEST_F(Images, AreLaidOutInWords) {
   struct {

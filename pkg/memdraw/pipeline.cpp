@@ -28,8 +28,10 @@ namespace {
 typedef uint32_t Quad __attribute__((vector_size(16)));   // four pixels
 typedef uint16_t Lanes __attribute__((vector_size(16)));  // every other byte of them, widened
 typedef uint8_t Bytes __attribute__((vector_size(16)));
+typedef uint64_t Halves __attribute__((vector_size(16)));
 
 constexpr uint32_t kOpaque = 0xFF000000;
+constexpr uint64_t kOpaque2 = 0xFF000000FF000000;  // two of them
 
 Lanes even(Quad q) { return Lanes(q & 0x00FF00FF); }
 Lanes odd(Quad q) { return Lanes(q) >> 8; }
@@ -55,16 +57,18 @@ Quad blend(Quad s, Quad d, Lanes ma) {
   if constexpr ((op & D) == D) fd = Lanes{} + 255;
   if constexpr ((op & D) == DoutS) fd = 255 - sa;
   if constexpr ((op & D) == DinS) fd = sa;
+  if constexpr (!masked && (op & S) == S) {  // the whole source: it only needs adding
+    Quad rest = Quad(over255(fd * even(d)) | over255(fd * odd(d)) << 8);
+    return Quad(Bytes(s) + Bytes(rest));
+  }
   Lanes lo = over255(fs * even(s) + fd * even(d));
   Lanes hi = over255(fs * odd(s) + fd * odd(d));
   return Quad(lo | hi << 8);
 }
 
 // The levels of four mask pixels, each in the lanes of its pixel.
-Lanes spread(const uint8_t* m) {
-  uint32_t four;
-  std::memcpy(&four, m, 4);
-  Bytes b = Bytes(Quad{four});
+Lanes spread(uint32_t levels) {
+  Bytes b = Bytes(Quad{levels});
   b = __builtin_shufflevector(b, b, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
   Lanes l = Lanes(b);
   return __builtin_shufflevector(l, l, 0, 8, 1, 9, 2, 10, 3, 11) & 0xFF;
@@ -77,9 +81,21 @@ void blendrow(uint32_t* d, const uint32_t* s, const uint8_t* m, int n, uint32_t 
               uint32_t ssolid) {
   auto four = [&](uint32_t* d, const uint32_t* s, const uint8_t* m) {
     Quad sq, dq;
+    uint32_t levels = 0xFFFFFFFF;
     std::memcpy(&sq, s, sizeof sq);
     std::memcpy(&dq, d, sizeof dq);
-    dq = blend<op, masked>(sq | ssolid, dq | dsolid, masked ? spread(m) : Lanes{} + 255);
+    if (masked) std::memcpy(&levels, m, sizeof levels);
+    sq |= ssolid;
+    // Most of a picture is opaque or clear, and drawn over something needs no sums.
+    if (op == SoverD) {
+      Halves h = Halves(sq);
+      if (levels == 0 || (h[0] | h[1]) == 0) return;
+      if (levels == 0xFFFFFFFF && (h[0] & h[1] & kOpaque2) == kOpaque2) {
+        std::memcpy(d, &sq, sizeof sq);
+        return;
+      }
+    }
+    dq = blend<op, masked>(sq, dq | dsolid, masked ? spread(levels) : Lanes{} + 255);
     std::memcpy(d, &dq, sizeof dq);
   };
   int k = 0;
