@@ -3,8 +3,8 @@
 // A stepper follows the outline of a quarter from the top to the right end in whole
 // numbers and says how far each row reaches. A filled ellipse is a run of pixels for
 // each row; an outline is what lies between a larger and a smaller ellipse. Where the
-// outline is too thick for its flatness, the inner one would no longer fit, and a
-// disc is moved along the middle line instead.
+// outline is too thick for its flatness, the inner one would no longer fit: there the
+// outline is what a disc covers that moves along the middle line.
 //
 // An arc is the ellipse seen through a wedge with its tip in the centre.
 
@@ -78,6 +78,9 @@ struct Pen {
   void box(int64_t x0, int64_t y0, int64_t x1, int64_t y1) const {
     fillrect(dst, Rect(x0, y0, x1 + 1, y1 + 1) + centre, src, offset, op);
   }
+  bool shows(int64_t y) const {
+    return dst->Clipr.Min.Y <= centre.Y + y && centre.Y + y < dst->Clipr.Max.Y;
+  }
   // A run of pixels, and the same below the centre.
   void rows(int64_t x0, int64_t x1, int64_t y) const {
     box(x0, y, x1, y);
@@ -85,39 +88,33 @@ struct Pen {
   }
 };
 
-// Moves a disc of radius t along the ellipse.
-void stampedoutline(const Pen& pen, int64_t a, int64_t b, int64_t t) {
-  auto disc = Allocmemimage(Rect(-t, -t, t + 1, t + 1), GREY1);
-  if (!disc) return;
-  Memellipse(disc->get(), ZP, t, t, -1, Memopaque, ZP, S);
-
-  auto stamp = [&](int64_t x, int64_t y) {
-    Rectangle r = (*disc)->R + pen.centre + Point{x, y};
-    Memdraw(pen.dst, r, pen.src, r.Min + pen.offset, disc->get(), (*disc)->R.Min, pen.op);
-  };
-  // A level or upright run: between its ends the stamps make a rectangle.
-  auto run = [&](int64_t x0, int64_t y0, int64_t x1, int64_t y1) {
-    if (x1 > x0 + 1)
-      pen.box(x0 + 1, y0 - t, x1 - 1, y1 + t);
-    else if (y1 > y0 + 1)
-      pen.box(x0 - t, y0 + 1, x1 + t, y1 - 1);
-    stamp(x0, y0);
-    if (x0 != x1 || y0 != y1) stamp(x1, y1);
-  };
-
-  // The outline is such runs: rows that end at the same x go together.
+// The reach of each row from the middle to the top.
+std::vector<int64_t> reach(int64_t a, int64_t b) {
+  std::vector<int64_t> rows(b + 1);
   Stepper outline(a, b);
-  int64_t x = outline.step(), from = 0;
-  for (int64_t y = b; y >= 0;) {
-    int64_t top = y, next;
-    do next = --y >= 0 ? outline.step() : -1;
-    while (next == x);
-    run(-x, -top, -from, -y - 1);
-    run(from, -top, x, -y - 1);
-    run(-x, y + 1, -from, top);
-    run(from, y + 1, x, top);
-    from = x + 1;
-    x = next;
+  for (int64_t y = b; y >= 0; y--) rows[y] = outline.step();
+  return rows;
+}
+
+// What a disc of radius t covers when its centre goes along the ellipse. In the right
+// half that is one run in each row, from its smallest to its largest x.
+void discoutline(const Pen& pen, int64_t a, int64_t b, int64_t t) {
+  const std::vector<int64_t> line = reach(a, b), disc = reach(t, t);
+  for (int64_t y = b + t; y >= 0; y--) {
+    if (!pen.shows(y) && !pen.shows(-y)) continue;
+    int64_t from = a, to = 0;
+    for (int64_t centre = std::max(y - t, -b); centre <= std::min(y + t, b); centre++) {
+      int64_t row = std::abs(centre), width = disc[std::abs(y - centre)];
+      int64_t begin = row == b ? 0 : std::min(line[row + 1] + 1, line[row]);
+      from = std::min(from, begin - width);
+      to = std::max(to, line[row] + width);
+    }
+    if (from <= 0) {
+      pen.rows(-to, to, y);
+    } else {
+      pen.rows(from, to, y);
+      pen.rows(-to, -from, y);
+    }
   }
 }
 
@@ -131,7 +128,7 @@ void Memellipse(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimag
   const Pen pen{dst, src, c, sp - c, op};
 
   int64_t excess = 2 * t * (a - b);
-  if ((b < a && b * b < excess) || (a < b && a * a < -excess)) return stampedoutline(pen, a, b, t);
+  if ((b < a && b * b < excess) || (a < b && a * a < -excess)) return discoutline(pen, a, b, t);
 
   if (t < 0) {
     Stepper outline(a, b);
@@ -191,13 +188,28 @@ void Memarc(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimage* s
   }
   wedge.push_back(ray(end));
 
-  auto view = Allocmemimage(rect, GREY1), figure = Allocmemimage(rect, GREY1),
-       mask = Allocmemimage(rect, GREY1);
-  if (!view || !figure || !mask) return;
+  auto view = Allocmemimage(rect, GREY1), figure = Allocmemimage(rect, GREY1);
+  if (!view || !figure) return;
   Memfillpoly(view->get(), wedge, ~0, Memopaque, ZP, S);
   Memellipse(figure->get(), ZP, a, b, t, Memopaque, ZP, S);
-  Memimagedraw(mask->get(), rect, figure->get(), rect.Min, view->get(), rect.Min, S);
-  Memdraw(dst, rect + c, src, sp + rect.Min, mask->get(), rect.Min, op);
+
+  // Drawn run by run: through a mask, some operators would also change what is around.
+  const Pen pen{dst, src, c, sp - c, op};
+  const int64_t length = Bytesperline(rect, 1);
+  for (int64_t y = rect.Min.Y; y < rect.Max.Y; y++) {
+    const int64_t at = Byteaddr(view->get(), {rect.Min.X, y});
+    const uint8_t* seen = (*view)->Data->bytes(at, length);
+    const uint8_t* set = (*figure)->Data->bytes(at, length);
+    auto both = [&](int64_t x) {
+      int64_t k = (x >> 3) - (rect.Min.X >> 3);
+      return (seen[k] & set[k]) >> (7 - (x & 7)) & 1;
+    };
+    for (int64_t x = rect.Min.X; x < rect.Max.X; x++) {
+      int64_t from = x;
+      while (x < rect.Max.X && both(x)) x++;
+      if (from < x) pen.box(from, y, x - 1, y);
+    }
+  }
 }
 
 }  // namespace memdraw

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <mutex>
 
 #include "pkg/memdraw/fill.h"
 
@@ -55,22 +54,6 @@ struct End {
   Point tip_;
 };
 
-// A filled disc as a mask; the last one is kept. None when it cannot be made.
-std::shared_ptr<Memimage> membrush(int64_t radius) {
-  static std::mutex mu;
-  static auto& brush = *new std::shared_ptr<Memimage>;
-  std::lock_guard lock(mu);
-  int64_t size = 2 * radius + 1;
-  if (!brush || Dx(brush->R) != size) {
-    brush = nullptr;
-    auto disc = Allocmemimage(Rect(0, 0, size, size), GREY1);
-    if (!disc) return nullptr;
-    Memellipse(disc->get(), {radius, radius}, radius, radius, -1, Memopaque, ZP, S);
-    brush = std::move(*disc);
-  }
-  return brush;
-}
-
 // Cuts what is drawn on an image for a while.
 struct Clipped {
   Clipped(Memimage* i, const Rectangle& r) : i(i), old(i->Clipr) { i->Clipr = r; }
@@ -93,16 +76,10 @@ struct Pen {
         fill(e.outline, true);
         break;
       case Enddisc:
-        disc(p);
+        Memellipse(dst, p, radius, radius, -1, src, p + offset, op);
         break;
     }
     return e;
-  }
-  void disc(Point p) const {
-    auto brush = membrush(radius);
-    if (!brush) return;
-    Rectangle r = brush->R + p - Point{radius, radius};
-    Memdraw(dst, r, src, r.Min + offset, brush.get(), ZP, op);
   }
   void fill(std::span<const Point> points, bool detail) const {
     Memfillpolysc_(dst, points, ~0, src, points[0] + offset * ICOSSCALE, detail, 10, op);

@@ -27,6 +27,14 @@ inline Image make(const Rectangle& r, uint32_t ch, uint32_t colour = DTransparen
   return std::move(*i);
 }
 
+// One pixel that fills the plane.
+inline Image solid(uint32_t colour, uint32_t ch = RGBA32) {
+  Image i = make(Rect(0, 0, 1, 1), ch, colour);
+  i->Flags |= Frepl;
+  i->Clipr = Memopaque->Clipr;
+  return i;
+}
+
 inline bool isset(const Memimage* i, int64_t x, int64_t y) { return pixelbits(i, {x, y}) != 0; }
 
 // The picture as lines of text: a dot for each pixel of zeros.
@@ -40,3 +48,8 @@ inline std::string show(const Memimage* i) {
 }
 
 }  // namespace memdraw
+
+namespace draw {
+inline void PrintTo(const Rectangle& r, std::ostream* out) { *out << r.String(); }
+inline void PrintTo(Point p, std::ostream* out) { *out << p.String(); }
+}  // namespace draw
