@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
+#include <thread>
 
 #include "pkg/kern/kern.h"
 
@@ -23,6 +25,9 @@ class KernTest : public testing::Test {
   ~KernTest() override {
     Procleave();
     Setproc(nullptr);
+    // Processes that the test has started may still be on their way out.
+    for (int ms = 0; ms < 5000 && (livechans != chans_ || liveblocks != blocks_); ms++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(livechans, chans_);
     EXPECT_EQ(liveblocks, blocks_);
   }
@@ -30,6 +35,22 @@ class KernTest : public testing::Test {
  private:
   int64_t chans_, blocks_;
   std::shared_ptr<Proc> proc_;
+};
+
+// A process without groups on a task of its own. Its end waits for fn.
+class Task {
+ public:
+  explicit Task(std::function<void()> fn)
+      : proc_(Newproc()), thread_([fn = std::move(fn), p = proc_] {
+          Setproc(p.get());
+          fn();
+          Setproc(nullptr);
+        }) {}
+  Proc& proc() { return *proc_; }
+
+ private:
+  std::shared_ptr<Proc> proc_;
+  std::jthread thread_;
 };
 
 // The text of the kernel error that body raises; empty when it raises none.

@@ -28,24 +28,17 @@ bool takenote(Proc& p) {
 
 void Sleepuntil(Rendez& r, bool (*cond)(void*), void* arg) {
   Proc& p = *up;
-  bool wait;
-  {
+  for (;; Procsleep()) {
     std::scoped_lock rendez(r.Lk);
+    bool ready = cond(arg);
     std::scoped_lock proc(p.Rlock);
+    if (std::exchange(p.Notepending, false)) Error(Eintr);
+    if (ready) return;
+    if (p.Quiesce) Error(Eintr);
     if (r.P) Print("double sleep {} {}\n", r.P->Pid, p.Pid);
-    wait = !cond(arg) && !p.Notepending && !p.Quiesce;
-    r.P = wait ? &p : nullptr;
-    if (wait) {
-      p.State = Wakeme;
-      p.R = &r;
-    }
-  }
-  if (wait) Procsleep();
-
-  if (takenote(p)) Error(Eintr);
-  if (p.Quiesce) {
-    std::scoped_lock rendez(r.Lk);
-    if (!cond(arg)) Error(Eintr);
+    p.State = Wakeme;
+    p.R = &r;
+    r.P = &p;
   }
 }
 

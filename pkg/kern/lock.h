@@ -72,8 +72,8 @@ struct Rendez {
 };
 
 // Sleeps until cond() holds; raises "interrupted" for a note, and for the
-// quiesce flag while cond() does not hold. cond runs with r.Lk held: it only
-// reads, and takes no lock that is held over a Wakeup(r).
+// quiesce flag while cond() does not hold. cond runs with r.Lk held, again after
+// each wakeup: it only reads, and takes no lock that is held over a Wakeup(r).
 void Sleepuntil(Rendez& r, bool (*cond)(void*), void* arg);
 template <class F>
 void Sleep(Rendez& r, F&& cond) {
