@@ -172,14 +172,13 @@ bool runbatch(CPU& c, uint64_t n) {
   uint32_t pc = c.R[15];
   dop* d = &lookup(c, pc);
   for (uint64_t left = n;; left--) {
-    c.R[15] = pc;
     uint32_t to = attempt(c, *d, pc);
+    pc = c.R[15] = to & ~1u;
     if (to & 1 || left == 1) {
-      c.R[15] = c.next = to & ~1u;
+      c.next = pc;
       c.Steps += n;
       return to & 1;
     }
-    pc = to;
     d = &cached(c, code, pc);
   }
 }

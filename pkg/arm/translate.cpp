@@ -121,6 +121,7 @@ bool rungadgets(CPU& c, uint64_t n) {
     pc = t.pc;
     if (t.reason == gstate::Done) break;
 
+    c.R[15] = pc;
     slot = slotat(c, pc);
     if (!slot) break;
     if (t.gidx == Link) continue;
@@ -129,7 +130,6 @@ bool rungadgets(CPU& c, uint64_t n) {
       if (slot->gidx != Call) continue;
     }
 
-    c.R[15] = pc;
     dop& d = lookup(c, pc);
     pc = step(c, d, pc);
     t.budget--;

@@ -1,0 +1,219 @@
+// The engines against each other: whatever a program does, and wherever a batch ends,
+// both must leave exactly what the interpreter leaves.
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "pkg/arm/engine.h"
+#include "pkg/arm/machine_test.h"
+
+namespace arm {
+namespace {
+
+constexpr uint32_t Text = 0x1000, Size = 0x4000, Data = 0x20000, More = Data + Size;
+
+// A form of instruction: fixed bits, and those drawn at random.
+struct Form {
+  uint32_t fixed, random;
+  bool memory = false;  // Rn is one of the pointers
+};
+constexpr Form forms[] = {
+    {0x02000000, 0x01FFFFFF}, {0x00000000, 0x01FFFFEF}, {0x00000000, 0x01FFF00F}, {0x00000010, 0x01FFFF6F},
+    {0x00000090, 0x00FFFF0F}, {0x01000080, 0x006FFF6F}, {0x01000090, 0x00F0F00F, true},
+    {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true}, {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true},
+    {0x08000000, 0x00B000FF, true}, {0x06000010, 0x01FFFFEF}, {0x07A00050, 0x005FFF8F}, {0x07C00010, 0x001FFF8F},
+    {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F}, {0x0E000A00, 0x00FFF1EF}, {0x0EB00A40, 0x004FF1EF},
+    {0x0E000A10, 0x001FF080}, {0x0EF1FA10, 0}, {0x0E000B10, 0x003FF080},
+};
+
+bool undefined(uint32_t w) try {
+  Machine m;
+  exec(m, w);
+  return false;
+} catch (const Fault&) {
+  return false;
+} catch (const Undef&) {
+  return true;
+}
+
+class Programs {
+ public:
+  explicit Programs(unsigned seed) : random_(seed) {}
+
+  std::vector<uint32_t> next() {
+    std::vector<uint32_t> code(1100);  // more than a page of slots
+    for (size_t i = 0; i < code.size(); i++)
+      do code[i] = instruction(i, code.size());
+      while (undefined(code[i]) && word() % 80000);
+    code.back() = 0xEA000000 | ((0u - uint32_t(code.size()) - 1) & 0xFFFFFF);  // b to the start
+    return code;
+  }
+  uint32_t word() { return random_(); }
+
+ private:
+  uint32_t instruction(size_t i, size_t n) {
+    uint32_t cond = word() % 4 ? 14 : word() % 15;
+    if (word() % 16 == 0) {  // a branch, mostly a short one
+      int to = int(word() % 64 ? i + 1 + word() % 8 : word() % n);
+      if (to >= int(n)) to = 0;
+      return cond << 28 | (word() % 8 ? 0x0A000000 : 0x0B000000) | (uint32_t(to - int(i) - 2) & 0xFFFFFF);
+    }
+    const Form& form = forms[word() % std::size(forms)];
+    uint32_t w = cond << 28 | form.fixed | (word() & form.random);
+    // Results stay out of the pointers R8-R10, and rarely go to the program counter.
+    if (word() % 8000) w &= ~0x00008000u;
+    if (!form.memory) return word() % 8000 ? w & ~0x00080000u : w;
+    w = (w & ~0x000F0000u) | (8 + word() % 3) << 16;
+    bool byRegister = bits(w, 25, 3) == 3 || (bits(w, 25, 3) == 0 && !bit(w, 22) && bits(w, 5, 2));
+    if (byRegister) w = (w & ~15u) | 11;
+    return w;
+  }
+
+  std::mt19937 random_;
+};
+
+struct Outcome {
+  std::string error;
+  std::vector<uint32_t> words;  // registers, flags, floating point, memory
+};
+
+Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uint64_t budget) {
+  Machine m;
+  Seg& text = m.segment("code", Text, code.size() * 4, true);
+  std::memcpy(text.Data.data(), code.data(), code.size() * 4);
+  m.segment("data", Data, Size);
+  m.segment("more", More, Size);
+  std::mt19937 random(seed);
+  for (uint32_t& r : m.R) r = random() >> random() % 32;
+  for (uint32_t& f : m.F) f = random() % 4 ? random() : 0x40000000 + random() % 0x1000000;
+  m.R[8] = Data + Size / 2;
+  m.R[9] = More;  // where two segments meet
+  m.R[10] = Data + Size / 4 + 1;
+  m.R[11] = 4;
+  m.R[15] = Text;
+
+  Outcome out;
+  try {
+    for (uint64_t left = 5000; left;) {
+      uint64_t n = std::min(budget, left);
+      m.run(engine, n);
+      left -= n;
+    }
+  } catch (const Fault& fault) {
+    out.error = fault.text();
+  } catch (const Undef& undef) {
+    out.error = undef.text();
+  }
+  out.words.assign(m.R, m.R + 16);
+  out.words.insert(out.words.end(), {flags(m), m.FPSCR});
+  out.words.insert(out.words.end(), m.F, m.F + 64);
+  for (auto& s : m.Mem->Segs())
+    for (size_t i = 0; i < s->Data.size(); i += 4)
+      out.words.push_back(base::le<uint32_t>(s->Data.data() + i));
+  return out;
+}
+
+TEST(Engines, LeaveWhatTheInterpreterLeaves) {
+  Programs programs(1);
+  int survivors = 0;
+  for (unsigned seed = 0; seed < 100; seed++) {
+    auto code = programs.next();
+    Outcome expected = outcome(code, seed, By::Interpreter, 5000);
+    survivors += expected.error.empty();
+    for (By engine : {By::Batch, By::Gadgets})
+      for (uint64_t budget : {1, 2, 255, 0x100000}) {
+        Outcome got = outcome(code, seed, engine, budget);
+        ASSERT_EQ(got.error, expected.error) << seed << " " << int(engine) << " " << budget;
+        auto at = std::mismatch(got.words.begin(), got.words.end(), expected.words.begin()).first;
+        ASSERT_EQ(at - got.words.begin(), got.words.end() - got.words.begin())
+            << seed << " " << int(engine) << " " << budget << " pc " << std::hex << expected.words[15];
+      }
+  }
+  EXPECT_GT(survivors, 50);
+  EXPECT_LT(survivors, 100);
+}
+
+TEST(Engines, ContinueAtUnalignedAddresses) {
+  for (By engine : engines) {
+    // The word at 0x1006 is made of two halves: mov r0, #7.
+    Machine m({0xE12FFF11, 0x00070000, 0x0000E3A0});
+    m.R[1] = 0x1006;
+    m.run(engine, 1);
+    m.run(engine, 1);
+    EXPECT_EQ(m.R[0], 7u);
+    EXPECT_EQ(m.R[15], 0x100Au);
+  }
+}
+
+TEST(Engines, SeeCodeChangeInWritableMemory) {
+  for (By engine : engines) {
+    Machine m;
+    Seg& code = m.segment("data", 0x2000, 64);
+    // Each round stores r3, then r4, over the word at the loop's start.
+    const uint32_t words[] = {0xE2800001, 0xE5823000, 0xE1A03004, 0xEAFFFFFB};
+    std::memcpy(code.Data.data(), words, sizeof words);
+    m.R[2] = m.R[15] = 0x2000;
+    m.R[3] = 0xE2800010;  // add r0, r0, #16
+    m.R[4] = 0xE2800C01;  // add r0, r0, #256
+    m.run(engine, 12);
+    EXPECT_EQ(m.R[0], 0x111u);
+  }
+}
+
+TEST(Engines, CrossPages) {
+  for (By engine : engines)
+    for (bool runs : {false, true}) {
+      // ldreq r0, [r1] in the last word of a page, add r0, r0, #1 in the next page.
+      Machine m;
+      Seg& text = m.segment("code", Text, 8192, true);
+      m.segment("data", Data, 16).Data.data()[0] = 5;
+      base::putle(text.at(Text + 4092), 0x05910000u);
+      base::putle(text.at(Text + 4096), 0xE2800001u);
+      m.R[1] = Data;
+      for (int round = 0; round < 2; round++) {
+        m.R[0] = 10;
+        m.R[15] = Text + 4092;
+        m.Z = runs;
+        m.run(engine, 2);
+        EXPECT_EQ(m.R[0], runs ? 6u : 11u);
+        EXPECT_EQ(m.R[15], Text + 4100);
+      }
+    }
+}
+
+TEST(Engines, NeverWriteText) {
+  for (By engine : engines) {
+    // Stores to data, then with the same instruction to text.
+    Machine m({0xE4801004, 0xE1A00002, 0xEAFFFFFC});
+    m.segment("data", Data, 16);
+    m.R[0] = Data;
+    m.R[1] = 0xBAD;
+    m.R[2] = 0x1008;
+    try {
+      m.run(engine, 10);
+      FAIL();
+    } catch (const Fault& fault) {
+      EXPECT_EQ(fault.text(), "fault write addr=0x1008");
+    }
+    EXPECT_EQ(m.R[15], 0x1000u);
+    EXPECT_EQ(m.Mem->Read32(0x1008), 0xEAFFFFFCu);
+  }
+}
+
+TEST(Engines, SplitUnalignedWordsBetweenSegments) {
+  for (By engine : engines) {
+    Machine m({0xE5910000, 0xE5820000, 0xEAFFFFFC});
+    m.segment("low", Data, 16).Data.data()[15] = 0x11;
+    m.segment("high", Data + 16, 16).Data.data()[0] = 0x22;
+    m.R[1] = m.R[2] = Data + 15;
+    m.run(engine, 6);
+    EXPECT_EQ(m.R[0], 0x2211u);
+    m.R[2] = Data + 30;  // the last two bytes, and two that do not exist
+    EXPECT_THROW(m.run(engine, 6), Fault);
+    EXPECT_EQ(m.Mem->Read16(Data + 30), 0x2211u);
+  }
+}
+
+}  // namespace
+}  // namespace arm
