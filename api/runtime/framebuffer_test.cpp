@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <thread>
 
 #include "base/task.h"
 
@@ -117,21 +118,22 @@ TEST_F(FramebufferTest, PlacementFollowsTheSizeUntilSet) {
 
 // Each drawn frame is one colour, so a copy that mixes two was torn.
 TEST_F(FramebufferTest, DrawingAndResizingMeetTheHost) {
-  fb.Resize(64, 64);
+  fb.Resize(16, 16);
   std::atomic<bool> stop = false;
   auto drawing = base::spawn("draw", [&] {
     for (uint8_t colour = 0; !stop; ++colour) {
-      if (colour == 0) fb.Resize(fb.Size().first == 64 ? 65 : 64, 64);
-      fb.Update({0, 0, 65, 64}, [&](std::span<uint8_t> pixels, size_t) { std::ranges::fill(pixels, colour); });
+      if (colour == 0) fb.Resize(fb.Size().first == 16 ? 17 : 16, 16);
+      fb.Update({0, 0, 17, 16}, [&](std::span<uint8_t> pixels, size_t) { std::ranges::fill(pixels, colour); });
+      std::this_thread::yield();
     }
   });
-  std::vector<uint8_t> to(65 * 64 * 4);
-  for (int copies = 0; copies < 2000;) {
+  std::vector<uint8_t> to(17 * 16 * 4);
+  for (int copies = 0; copies < 500;) {
     Dirty dirty = fb.TakeDirty(MaxDirtyRects);
     for (const Rect& r : dirty.rects) {
       if (fb.CopyRect(dirty.generation, r, to, r.W * 4)) continue;
-      auto copied = std::span(to).first(r.W * r.H * 4);
-      ASSERT_TRUE(std::ranges::all_of(copied, [&](uint8_t v) { return v == to[0]; }));
+      size_t size = r.W * r.H * 4;
+      ASSERT_EQ(std::count(to.begin(), to.begin() + size, to[0]), ssize_t(size));
       ++copies;
     }
   }

@@ -31,7 +31,7 @@ struct HostConfig {
   uint32_t PixelWidth = 0, PixelHeight = 0;  // the window in pixels
   float PixelDensity = 1, DisplayScale = 1;
   uint32_t DisplayWidth = 0, DisplayHeight = 0;  // 0 when unknown
-  std::vector<std::string> Args;                 // the command line, without the program
+  std::vector<std::string> Args;                 // the command line, the program first
 };
 
 enum InputKind : uint32_t {

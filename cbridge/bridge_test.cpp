@@ -1,0 +1,459 @@
+// The exported functions, called as a host calls them, on a game that does what each
+// test wants.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+#include <stdexcept>
+#include <thread>
+
+#include "api/include/game_api.h"
+#include "base/task.h"
+#include "cbridge/cbridge.h"
+
+namespace cbridge {
+namespace {
+
+using base::Err;
+using namespace std::string_literals;
+
+struct Player : runtime::Game,
+                runtime::HostConfigurable,
+                runtime::RawInputHandler,
+                runtime::HostRequestSource,
+                runtime::FramebufferSource,
+                runtime::AudioEventSource,
+                runtime::AudioServiceGame {
+  runtime::HostConfig config;
+  runtime::Host host{~0ull};
+  runtime::Framebuffer screen{5, runtime::PixelXRGB8888};
+  runtime::Framebuffer* screens[2] = {nullptr, &screen};
+  std::vector<runtime::AudioEvent> sounds;
+  std::function<void(runtime::RenderWriter&)> draw = [](auto&) {};
+  Err answer;  // of every operation
+  size_t inputs = 99;
+  runtime::LifecycleEvent lifecycle;
+  bool closed = false;
+
+  Err ConfigureHost(const runtime::HostConfig& c) override {
+    config = c;
+    return {};
+  }
+  Err Init(uint64_t seed, uint32_t, uint32_t) override { return seed == 13 ? base::errorf("bad luck") : Err(); }
+  Err HandleInput(std::span<const runtime::InputEvent> events) override {
+    inputs = events.size();
+    return answer;
+  }
+  Err HandleRawInput(std::span<const runtime::RawInput>) override { return answer; }
+  Err HandleLifecycle(const runtime::LifecycleEvent& e) override {
+    lifecycle = e;
+    return answer;
+  }
+  Err Update() override { return answer; }
+  Err Render(runtime::RenderWriter& frame) override {
+    draw(frame);
+    return answer;
+  }
+  Err Close() override {
+    closed = true;
+    return {};
+  }
+  runtime::Host* HostRequests() override { return &host; }
+  std::span<runtime::Framebuffer* const> Framebuffers() override { return screens; }
+  std::vector<runtime::AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
+  Err InitializeAudioService(std::string_view) override { return answer; }
+  Err ReopenAudioService() override { return answer; }
+  Err SuspendAudioService(bool) override { return answer; }
+};
+
+// One asset, number 7, with the bytes "asset".
+struct Assets : runtime::AssetService {
+  static inline bool fail = false;  // when closed
+  base::Result<runtime::OpenAsset> Open(uint32_t id) override {
+    if (id != 7) return Err("asset not found: " + std::to_string(id), runtime::ErrAssetNotFound);
+    return runtime::OpenAsset{1, id, 5};
+  }
+  runtime::AssetRead Read(uint64_t handle, std::span<uint8_t> to) override {
+    if (handle != 1) return {0, runtime::ErrAssetNotFound};
+    return {"asset"s.copy(reinterpret_cast<char*>(to.data()), to.size()), {}};
+  }
+  Err CloseFile(uint64_t handle) override { return handle == 1 ? Err() : Err(runtime::ErrAssetNotFound); }
+  Err Close() override { return fail ? base::errorf("a file does not close") : Err(); }
+};
+
+std::shared_ptr<Player> player;  // the last one made
+std::shared_ptr<runtime::Game> newplayer() { return player = std::make_shared<Player>(); }
+
+constexpr uint64_t kAll = (UINT64_C(1) << 44) - 1 - 0xB;
+
+GameConfigV2 config(uint32_t minor = 36) {
+  return {.struct_size = sizeof(GameConfigV2),
+          .abi_version = 0x10000 | minor,
+          .seed = 1,
+          .viewport_width = 640,
+          .viewport_height = 322,
+          .host_capabilities = ~0ull,
+          .window_width = 640,
+          .window_height = 322,
+          .pixel_width = 1280,
+          .pixel_height = 644,
+          .pixel_density = 2,
+          .display_scale = 1,
+          .display_width = 0,
+          .display_height = 0,
+          .reserved = {}};
+}
+
+GameStatus create(GameConfigV2 c, std::string arguments = "", uint64_t* game = nullptr) {
+  uint64_t handle;
+  return game_create_v2(&c, arguments.data(), arguments.size(), game ? game : &handle);
+}
+
+struct Bridge : testing::Test {
+  uint64_t game = 0;
+  uint32_t need = 0;
+
+  void SetUp() override { start(kAll); }
+  void start(uint64_t capabilities) {
+    Register({newplayer, capabilities, []() -> base::Result<std::unique_ptr<runtime::AssetService>> {
+                return std::unique_ptr<runtime::AssetService>(new Assets);
+              }});
+    ASSERT_EQ(create(config(), "", &game), GAME_STATUS_OK);
+  }
+  std::string lasterror() {
+    uint32_t size = 0;
+    EXPECT_EQ(game_last_error(game, nullptr, 0, &size), GAME_STATUS_BUFFER_TOO_SMALL);
+    std::string text(size, '?');
+    EXPECT_EQ(game_last_error(game, text.data(), size, &size), GAME_STATUS_OK);
+    EXPECT_EQ(text.back(), '\0');
+    text.pop_back();
+    return text;
+  }
+};
+
+TEST(Register, RefusesWhatIsNotTheApplications) {
+  EXPECT_EQ(game_abi_capabilities(), 0u) << "nobody has registered";
+  uint64_t handle = 77;
+  EXPECT_EQ(create(config(), "", &handle), GAME_STATUS_UNSUPPORTED);
+  EXPECT_EQ(handle, 77u);
+  EXPECT_DEATH(Register({}), "cbridge: invalid configuration");
+  EXPECT_DEATH(Register({newplayer, GAME_CAPABILITY_RENDER}), "cbridge: invalid configuration");
+  EXPECT_DEATH(Register({newplayer, GAME_CAPABILITY_TILE_COLOURS << 1}), "cbridge: invalid configuration");
+  Register({newplayer, 0x7E00303F4});
+  EXPECT_EQ(game_abi_capabilities(), 0x7E00303FFu);
+}
+
+TEST_F(Bridge, ChecksTheConfiguration) {
+  struct Case {
+    const char* what;
+    GameStatus status;
+    std::function<void(GameConfigV2&)> change;
+  };
+  const Case cases[] = {
+      {"size", GAME_STATUS_ABI_MISMATCH, [](auto& c) { c.struct_size = 40; }},
+      {"major 2", GAME_STATUS_ABI_MISMATCH, [](auto& c) { c.abi_version = 0x20010; }},
+      {"minor 4", GAME_STATUS_ABI_MISMATCH, [](auto& c) { c.abi_version = 0x10004; }},
+      {"minor 37", GAME_STATUS_ABI_MISMATCH, [](auto& c) { c.abi_version = 0x10025; }},
+      {"width", GAME_STATUS_INVALID_ARGUMENT, [](auto& c) { c.viewport_width = 0; }},
+      {"density 0", GAME_STATUS_INVALID_ARGUMENT, [](auto& c) { c.pixel_density = 0; }},
+      {"scale", GAME_STATUS_INVALID_ARGUMENT, [](auto& c) { c.display_scale = NAN; }},
+      {"reserved", GAME_STATUS_INVALID_ARGUMENT, [](auto& c) { c.reserved[3] = 1; }},
+      {"the game's own no", GAME_STATUS_GAME_ERROR, [](auto& c) { c.seed = 13; }},
+  };
+  for (const Case& c : cases) {
+    GameConfigV2 changed = config();
+    c.change(changed);
+    EXPECT_EQ(create(changed), c.status) << c.what;
+  }
+
+  GameConfigV1 old{40, 0x10000, 1, 640, 322, {}};
+  EXPECT_EQ(game_create(&old, &game), GAME_STATUS_OK);
+  old.abi_version = 0x10025;
+  EXPECT_EQ(game_create(&old, &game), GAME_STATUS_ABI_MISMATCH);
+  EXPECT_EQ(game_create(&old, nullptr), GAME_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Bridge, SplitsTheArguments) {
+  using Texts = std::vector<std::string>;
+  EXPECT_EQ(create(config(), "a\0b\0"s), GAME_STATUS_OK);
+  EXPECT_EQ(player->config.Args, (Texts{"a", "b"}));
+  EXPECT_EQ(create(config(), "a\0\0"s), GAME_STATUS_OK);
+  EXPECT_EQ(player->config.Args, (Texts{"a", ""}));
+  EXPECT_EQ(create(config(), "a\0b"s), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(create(config(), std::string(GAME_ARGUMENTS_MAX_BYTES + 1, '\0')), GAME_STATUS_INVALID_ARGUMENT);
+
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(create(config(), "morvane\0/home/caf\xe9\0"s), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "cbridge: game_create_v2: argument \"/home/caf\\xe9\" is not UTF-8\n");
+}
+
+TEST_F(Bridge, AnOldHostReportsNothingNew) {
+  create(config(20));
+  EXPECT_TRUE(player->config.Capabilities & runtime::CapabilitySteering);
+  EXPECT_FALSE(player->config.Capabilities & runtime::CapabilityVirtualSafeArea);
+  create(config(30));
+  EXPECT_EQ(player->config.Capabilities, ~0ull & ~(0x1Full << 39)) << "bits 39 to 43 came later";
+  create(config(5));
+  EXPECT_EQ(player->config.Capabilities, ~0ull << 44 | 0x7FF);
+}
+
+TEST_F(Bridge, HandlesAreNeverUsedAgain) {
+  uint64_t next;
+  create(config(), "", &next);
+  EXPECT_EQ(next, game + 1);
+  EXPECT_EQ(game_destroy(next), GAME_STATUS_OK);
+  EXPECT_TRUE(player->closed);
+  EXPECT_EQ(game_destroy(next), GAME_STATUS_INVALID_HANDLE);
+  EXPECT_EQ(game_last_error(next, nullptr, 0, &need), GAME_STATUS_INVALID_HANDLE);
+  uint64_t after;
+  create(config(), "", &after);
+  EXPECT_EQ(after, next + 1);
+}
+
+TEST_F(Bridge, DestroyWakesTheTasksWhateverTheAssetsSay) {
+  std::shared_ptr<Player> kept = player;
+  auto task = base::spawn("ask", [&] {
+    EXPECT_TRUE(is(kept->host.Clipboard(std::chrono::nanoseconds(0)).err(), runtime::ErrHostClosed));
+  });
+  while (kept->host.Take(0, 0).count == 0) std::this_thread::yield();
+  Assets::fail = true;
+  EXPECT_EQ(game_destroy(game), GAME_STATUS_GAME_ERROR);
+  Assets::fail = false;
+  task.join();
+  EXPECT_TRUE(kept->closed);
+}
+
+TEST_F(Bridge, InputIsRefusedWhole) {
+  GameInputV1 action{40, GAME_INPUT_ACTION, 1, 0, 1, 0, 0, 1, 0};
+  struct Case {
+    GameStatus status;
+    const char* text;
+    std::function<void(GameInputV1&)> change;
+  };
+  const Case cases[] = {
+      {GAME_STATUS_ABI_MISMATCH, "input struct size mismatch", [](auto& e) { e.struct_size = 44; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.kind = 4; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.flags = 1; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.kind = 3, e.flags = 4; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.value = INFINITY; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.reserved = 1; }},
+      {GAME_STATUS_OK, "", [](auto& e) { e.kind = 3, e.flags = 3; }},
+  };
+  for (const Case& c : cases) {
+    GameInputV1 events[] = {action, action};
+    c.change(events[1]);
+    player->inputs = 0;
+    EXPECT_EQ(game_submit_input(game, events, 2), c.status);
+    EXPECT_EQ(lasterror(), c.text);
+    EXPECT_EQ(player->inputs, c.status == GAME_STATUS_OK ? 2u : 0u);
+  }
+  EXPECT_EQ(game_submit_input(game, nullptr, 0), GAME_STATUS_OK);
+  EXPECT_EQ(player->inputs, 0u);
+  EXPECT_EQ(game_submit_input(game, nullptr, 1), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_submit_input(game, &action, GAME_INPUT_MAX_EVENTS + 1), GAME_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Bridge, RawPayloadsLieInsideTheBuffer) {
+  GameRawInputV1 text{};
+  text.struct_size = sizeof text;
+  text.kind = GAME_RAW_TEXT;
+  text.payload_offset = 2;
+  text.payload_bytes = 3;
+  const auto* bytes = reinterpret_cast<const uint8_t*>("hello");
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_OK);
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 4), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(lasterror(), "invalid raw input event");
+  text.payload_offset = 0xFFFFFFFF;
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_INVALID_ARGUMENT) << "no wrapping";
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, GAME_RAW_INPUT_MAX_EVENTS + 1, bytes, 5),
+            GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(lasterror(), "bad raw input buffers");
+
+  text.payload_offset = 0;
+  player->answer = base::errorf("not now");
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_GAME_ERROR);
+  start(kAll & ~GAME_CAPABILITY_RAW_INPUT);
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_UNSUPPORTED);
+}
+
+TEST_F(Bridge, LifecycleEvents) {
+  auto send = [&](GameLifecycleV1 e) { return game_lifecycle(game, &e); };
+  EXPECT_EQ(send({24, GAME_LIFECYCLE_SAFE_AREA, 100, 50, {10, 20}}), GAME_STATUS_OK);
+  EXPECT_EQ(player->lifecycle.X, 10u);
+  EXPECT_EQ(player->lifecycle.Y, 20u);
+  EXPECT_EQ(send({24, GAME_LIFECYCLE_RESUME, 0, 0, {0, 1}}), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(send({20, GAME_LIFECYCLE_RESUME, 0, 0, {}}), GAME_STATUS_ABI_MISMATCH);
+  player->answer = base::errorf("not now");
+  EXPECT_EQ(send({24, GAME_LIFECYCLE_RESUME, 0, 0, {}}), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(lasterror(), "not now");
+  EXPECT_EQ(game_update(game), GAME_STATUS_GAME_ERROR);
+  start(kAll & ~GAME_CAPABILITY_VIRTUAL_SAFE_AREA);
+  EXPECT_EQ(send({24, GAME_LIFECYCLE_SAFE_AREA, 100, 50, {}}), GAME_STATUS_INVALID_ARGUMENT);
+}
+
+TEST_F(Bridge, RendersOnEveryCall) {
+  int frames = 0;
+  player->draw = [&](runtime::RenderWriter& frame) {
+    ++frames;
+    frame.Rect(1, 2, 3, 4, 5, 0.1f, 0.2f, 0.3f, 0.4f);
+    frame.Sprite(2, 9, 1, 2, 3, 4, 5, 6, 7, 8, 0.5, 90, 0.25, 0.75);
+    frame.Rect(3, 0, 0, 1, 1, 1, 1, 1, 1);
+  };
+  EXPECT_EQ(game_render_commands(game, nullptr, 0, &need), GAME_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(need, 2u) << "only the rectangles";
+  GameRenderCommandV1 rects[2];
+  EXPECT_EQ(game_render_commands(game, rects, 2, &need), GAME_STATUS_OK);
+  EXPECT_EQ(rects[0].height, 5);
+  EXPECT_EQ(rects[0].a, 0.4f);
+  EXPECT_EQ(rects[1].layer, 3);
+
+  GameRenderCommandV2 all[3];
+  EXPECT_EQ(game_render_commands_v2(game, all, 3, &need), GAME_STATUS_OK);
+  EXPECT_EQ(all[1].texture_id, 9u);
+  EXPECT_EQ(all[1].source_height, 4);
+  EXPECT_EQ(all[1].height, 8);
+  EXPECT_EQ(all[1].opacity, 0.5);
+  EXPECT_EQ(all[1].pivot_y, 0.75);
+  EXPECT_EQ(game_render_commands_v2(game, nullptr, 3, &need), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(frames, 4);
+}
+
+TEST_F(Bridge, AFaultBecomesAStatus) {
+  player->draw = [](auto&) { throw std::out_of_range("index 7"); };
+  EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
+  EXPECT_TRUE(lasterror().starts_with("panic: index 7\n")) << lasterror();
+  player->draw = [](auto&) { throw base::TaskEnd(); };
+  EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
+  EXPECT_TRUE(lasterror().starts_with("panic: base::TaskEnd\n")) << lasterror();
+  EXPECT_EQ(game_update(game), GAME_STATUS_OK);
+  EXPECT_EQ(lasterror(), "");
+
+  player->answer = Err("ends in zeros\0\0"s);
+  game_update(game);
+  EXPECT_EQ(lasterror(), "ends in zeros");
+}
+
+TEST_F(Bridge, Framebuffers) {
+  player->screen.Resize(4, 4);
+  GameFramebufferInfoV1 info;
+  EXPECT_EQ(game_framebuffers_v1(game, &info, 1, &need), GAME_STATUS_OK);
+  EXPECT_EQ(need, 1u) << "an empty slot is skipped";
+  EXPECT_EQ(info.surface_id, 5u);
+  EXPECT_EQ(info.dirty_count, 1u);
+
+  GameRectV1 rect;
+  uint32_t generation = 0;
+  EXPECT_EQ(game_framebuffer_dirty_v1(game, 5, nullptr, 0, &need, &generation), GAME_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(need, 1u);
+  EXPECT_EQ(generation, 1u);
+  EXPECT_EQ(game_framebuffer_dirty_v1(game, 5, &rect, 1, &need, &generation), GAME_STATUS_OK);
+  EXPECT_EQ(rect.width, 4);
+  EXPECT_EQ(game_framebuffer_dirty_v1(game, 6, &rect, 1, &need, &generation), GAME_STATUS_NOT_FOUND);
+  EXPECT_EQ(lasterror(), "no framebuffer 6");
+
+  uint8_t pixels[64];
+  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, 64), GAME_STATUS_OK);
+  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, 63), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, (UINT64_C(1) << 40) + 1),
+            GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 0, &rect, pixels, 16, 64), GAME_STATUS_NOT_FOUND);
+  start(kAll & ~GAME_CAPABILITY_FRAMEBUFFERS);
+  EXPECT_EQ(game_framebuffers_v1(game, &info, 1, &need), GAME_STATUS_UNSUPPORTED);
+}
+
+TEST_F(Bridge, HostRequestsNeedOneCapabilityOfMany) {
+  uint32_t bytes;
+  start(GAME_CAPABILITY_NOTIFICATIONS);
+  EXPECT_EQ(game_host_requests_v1(game, nullptr, 0, &need, nullptr, 0, &bytes), GAME_STATUS_OK);
+  start(GAME_CAPABILITY_FRAMEBUFFERS);
+  EXPECT_EQ(game_host_requests_v1(game, nullptr, 0, &need, nullptr, 0, &bytes), GAME_STATUS_UNSUPPORTED);
+}
+
+TEST_F(Bridge, Sounds) {
+  player->sounds.assign(70, {runtime::AudioPlay, 3, 4, 0.5});
+  game_update(game);
+  EXPECT_EQ(game_audio_events_v1(game, nullptr, 0, &need), GAME_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(need, 64u);
+  GameAudioEventV1 events[64];
+  EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_OK);
+  EXPECT_EQ(events[63].loop_id, 4u);
+  EXPECT_EQ(game_audio_events_v1(game, nullptr, 0, &need), GAME_STATUS_OK);
+
+  EXPECT_EQ(game_audio_service_suspend_v1(game, 2), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_audio_service_suspend_v1(game, 1), GAME_STATUS_OK);
+  player->answer = base::errorf("no device");
+  EXPECT_EQ(game_audio_service_initialize_v1(game, "/", 1), GAME_STATUS_UNSUPPORTED) << "the host plays instead";
+  EXPECT_EQ(lasterror(), "no device");
+  EXPECT_EQ(game_audio_service_reopen_v1(game), GAME_STATUS_GAME_ERROR);
+
+  start(0);
+  player->sounds = {{runtime::AudioPauseLoop, 0, 0, 0}};
+  game_update(game);
+  EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_GAME_ERROR);
+  EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_OK) << "the refused ones are gone";
+  EXPECT_EQ(game_audio_service_reopen_v1(game), GAME_STATUS_UNSUPPORTED);
+}
+
+TEST_F(Bridge, AssetFiles) {
+  GameAssetInfoV1 info{};
+  uint64_t asset = 0;
+  EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_INVALID_ARGUMENT) << "no struct_size";
+  info.struct_size = sizeof info;
+  EXPECT_EQ(game_asset_open_v1(game, 8, &info, &asset), GAME_STATUS_NOT_FOUND);
+  EXPECT_EQ(lasterror(), "asset not found: 8");
+  EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_OK);
+  EXPECT_EQ(info.size, 5u);
+
+  uint8_t bytes[16];
+  need = 99;
+  EXPECT_EQ(game_asset_read_v1(game, asset, bytes, GAME_ASSET_MAX_READ_BYTES + 1, &need), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(need, 99u);
+  EXPECT_EQ(game_asset_read_v1(game, asset, bytes, 16, &need), GAME_STATUS_OK);
+  EXPECT_EQ(need, 5u);
+  EXPECT_EQ(game_asset_read_v1(game, 2, bytes, 16, &need), GAME_STATUS_NOT_FOUND);
+  EXPECT_EQ(game_asset_close_v1(game, 2), GAME_STATUS_NOT_FOUND);
+  EXPECT_EQ(game_asset_close_v1(game, asset), GAME_STATUS_OK);
+
+  Register({newplayer, kAll});
+  create(config(), "", &game);
+  EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_UNSUPPORTED);
+}
+
+// Records of random numbers, of which some are small and some are what the field
+// expects, so that many get past the first check.
+TEST_F(Bridge, NoRecordEndsTheProcess) {
+  std::mt19937 random(1);
+  auto scramble = [&](auto& record) {
+    uint32_t words[sizeof record / 4];
+    for (uint32_t& word : words) {
+      uint32_t v = random();
+      word = v % 4 == 0 ? v : v % 4 == 1 ? v >> 27 : 0;
+    }
+    std::memcpy(static_cast<void*>(&record), words, sizeof record);
+    if (random() % 16) record.struct_size = sizeof record;
+  };
+  int accepted = 0;
+  std::vector<uint8_t> payload(64, 'x'), pixels(4096);
+  player->screen.Resize(16, 16);
+  for (int i = 0; i < 50000; ++i) {
+    GameRawInputV1 raw;
+    scramble(raw);
+    accepted += game_submit_raw_input_v1(game, &raw, 1, payload.data(), payload.size()) == GAME_STATUS_OK;
+    GameInputV1 input;
+    scramble(input);
+    game_submit_input(game, &input, 1);
+    GameLifecycleV1 event;
+    scramble(event);
+    game_lifecycle(game, &event);
+    GameRectV1 rect{int32_t(random() % 40) - 10, int32_t(random()), int32_t(random() % 20), int32_t(random() % 20)};
+    if (i % 2) rect.y %= 16;
+    game_framebuffer_copy_v1(game, 5, 1, &rect, pixels.data(), random() % 100, random() % pixels.size());
+  }
+  EXPECT_GT(accepted, 100);
+}
+
+}  // namespace
+}  // namespace cbridge

@@ -1,0 +1,180 @@
+#include "tests/probe/probe.h"
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <nlohmann/json.hpp>
+#include <stdexcept>
+
+#include "cbridge/cbridge.h"
+
+namespace probe {
+namespace {
+
+using nlohmann::json;
+using runtime::Err;
+
+// An object of the fields that are not zero.
+json fields(std::initializer_list<std::pair<const char*, json>> all) {
+  json object = json::object();
+  for (const auto& [name, value] : all)
+    if (value != 0 && value != "") object[name] = value;
+  return object;
+}
+
+json tojson(const runtime::InputEvent& e) {
+  return fields({{"kind", e.Kind}, {"code", e.Code}, {"flags", e.Flags}, {"x", e.X}, {"y", e.Y}, {"value", e.Value}});
+}
+
+json tojson(const runtime::RawInput& e) {
+  return fields({{"kind", e.Kind},
+                 {"flags", e.Flags},
+                 {"keycode", e.Keycode},
+                 {"scancode", e.Scancode},
+                 {"shifted_keycode", e.ShiftedKeycode},
+                 {"modifiers", e.Modifiers},
+                 {"button", e.Button},
+                 {"button_state", e.ButtonState},
+                 {"request_id", e.RequestID},
+                 {"x", e.X},
+                 {"y", e.Y},
+                 {"wheel_x", e.WheelX},
+                 {"wheel_y", e.WheelY},
+                 {"wheel_integer_x", e.WheelIntegerX},
+                 {"wheel_integer_y", e.WheelIntegerY},
+                 {"width", e.Width},
+                 {"height", e.Height},
+                 {"pixel_density", e.PixelDensity},
+                 {"display_scale", e.DisplayScale},
+                 {"payload_bytes", e.Payload.size()},
+                 {"payload", e.Payload.substr(0, 4096)}});
+}
+
+template <class Event>
+json tojson(std::span<const Event> events) {
+  json list = json::array();
+  for (const Event& e : events) list.push_back(tojson(e));
+  return list;
+}
+
+class Probe : public runtime::Game,
+              public runtime::HostConfigurable,
+              public runtime::RawInputHandler,
+              public runtime::HostRequestSource,
+              public runtime::FramebufferSource,
+              public runtime::AudioServiceGame {
+ public:
+  Err ConfigureHost(const runtime::HostConfig& config) override {
+    host_ = std::make_unique<runtime::Host>(config.Capabilities);
+    if (config.Args.size() > 1) log_.open(config.Args[1]);
+    for (size_t i = 2; i < config.Args.size(); ++i) {
+      json order = json::parse(config.Args[i]);
+      orders_.emplace(order.at("step"), order);
+    }
+    return log("ConfigureHost", {{"capabilities", config.Capabilities},
+                                 {"window", {config.WindowWidth, config.WindowHeight}},
+                                 {"pixels", {config.PixelWidth, config.PixelHeight}},
+                                 {"pixel_density", config.PixelDensity},
+                                 {"display_scale", config.DisplayScale},
+                                 {"arguments", config.Args}});
+  }
+  Err Init(uint64_t seed, uint32_t width, uint32_t height) override {
+    return log("Init", {{"seed", seed}, {"width", width}, {"height", height}});
+  }
+  Err HandleInput(std::span<const runtime::InputEvent> events) override {
+    return events.empty() ? Err() : log("HandleInput", {{"events", tojson(events)}});
+  }
+  Err HandleRawInput(std::span<const runtime::RawInput> events) override {
+    return log("HandleRawInput", {{"events", tojson(events)}});
+  }
+  Err HandleLifecycle(const runtime::LifecycleEvent& e) override {
+    return log("HandleLifecycle", fields({{"kind", e.Kind}, {"width", e.Width}, {"height", e.Height}}));
+  }
+  Err Update() override {
+    auto [first, last] = orders_.equal_range(++step_);
+    for (; first != last; ++first) obey(first->second);
+    return end("Update");
+  }
+  Err Render(runtime::RenderWriter& frame) override {
+    for (const auto& [layer, n] : rects_) frame.Rect(layer, n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
+    return end("Render");
+  }
+  Err Close() override { return log("Close", {{"steps", step_}}); }
+
+  runtime::Host* HostRequests() override { return host_.get(); }
+  std::span<runtime::Framebuffer* const> Framebuffers() override { return shown_; }
+
+  Err InitializeAudioService(std::string_view path) override { return log("InitializeAudioService", {{"path", path}}); }
+  Err ReopenAudioService() override { return log("ReopenAudioService", {}); }
+  Err SuspendAudioService(bool suspend) override { return log("SuspendAudioService", {{"suspend", suspend}}); }
+
+ private:
+  Err log(const char* call, json line) {
+    line["call"] = call;
+    if (log_.is_open()) log_ << line.dump(-1, ' ', false, json::error_handler_t::replace) << std::endl;
+    return end(call);
+  }
+
+  // What the orders say of how this call ends.
+  Err end(const std::string& call) {
+    json order = std::exchange(faults_[call], {});
+    if (order.contains("throw")) throw std::runtime_error(order.value("text", "ordered"));
+    return order.contains("fail") ? Err(order.value("text", "ordered")) : Err();
+  }
+
+  void obey(const json& order) {
+    if (order.contains("post")) post(order["post"]);
+    if (order.contains("fill")) fill(order["fill"]);
+    if (order.contains("draw")) {
+      const json& n = order["draw"];
+      rects_.emplace_back(n[0], std::vector<float>(n.begin() + 1, n.end()));
+    }
+    for (const char* fault : {"fail", "throw"})
+      if (order.contains(fault)) faults_[order[fault]] = order;
+  }
+
+  void post(const json& r) {
+    Err err = host_->Post({.Kind = runtime::HostRequestKind(r.value("kind", 0)),
+                           .RequestID = r.value("request_id", 0u),
+                           .Flags = r.value("flags", 0u),
+                           .X = r.value("x", 0),
+                           .Y = r.value("y", 0),
+                           .Width = r.value("width", 0u),
+                           .Height = r.value("height", 0u),
+                           .Value = r.value("value", 0),
+                           .Format = r.value("format", 0u),
+                           .Payload = r.value("payload", "")});
+    if (err) log("Post", {{"error", err.text()}});
+  }
+
+  void fill(const json& f) {
+    uint32_t id = f.at("id");
+    auto& framebuffer = framebuffers_[id];
+    if (!framebuffer) {
+      framebuffer = std::make_unique<runtime::Framebuffer>(id, runtime::PixelXRGB8888);
+      shown_.push_back(framebuffer.get());
+    }
+    int64_t width = f.at("width"), height = f.at("height");
+    framebuffer->Resize(width, height);
+    runtime::Rect part{f.value("x", int64_t(0)), f.value("y", int64_t(0)), f.value("w", width), f.value("h", height)};
+    std::vector<uint32_t> pixels(part.W * part.H, f.at("pixel"));
+    framebuffer->Write(part, {reinterpret_cast<uint8_t*>(pixels.data()), pixels.size() * 4}, part.W * 4);
+  }
+
+  std::ofstream log_;
+  std::multimap<uint64_t, json> orders_;  // by step
+  uint64_t step_ = 0;
+  std::map<std::string, json> faults_;  // by call
+  std::unique_ptr<runtime::Host> host_;
+  std::map<uint32_t, std::unique_ptr<runtime::Framebuffer>> framebuffers_;
+  std::vector<runtime::Framebuffer*> shown_;
+  std::vector<std::pair<int32_t, std::vector<float>>> rects_;
+};
+
+const bool registered = (cbridge::Register({New, kCapabilities}), true);
+
+}  // namespace
+
+std::shared_ptr<runtime::Game> New() { return std::make_shared<Probe>(); }
+
+}  // namespace probe
