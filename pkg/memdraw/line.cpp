@@ -30,29 +30,20 @@ Arrow arrow(int end) {
   return {bits >> 5 & 0x1FF, bits >> 14 & 0x1FF, bits >> 23};
 }
 
-// An end of a line, in fixed point.
-struct End {
-  // dir points out of the line, along it.
-  End(Point p, int code, int64_t radius, Cossin dir)
-      : dir_(dir),
-        tip_{p.X * ICOSSCALE + ICOSSCALE / 2 + dir.cos / 2,
-             p.Y * ICOSSCALE + ICOSSCALE / 2 + dir.sin / 2} {
-    auto [meet, back, out] = arrow(code);
-    int64_t width = 2 * radius + 1, barbs = width + 2 * out;
-    outline = {at(width, meet), at(barbs, back), tip_, at(-barbs, back), at(-width, meet)};
-  }
-
-  // The arrow head; the first and the last point are the line's corners.
-  std::array<Point, 5> outline;
-
- private:
-  Point at(int64_t width, int64_t back) const {
-    return tip_ +
-           Point{width * dir_.sin / 2 - back * dir_.cos, -(width * dir_.cos / 2) - back * dir_.sin};
-  }
-  Cossin dir_;
-  Point tip_;
-};
+// The outline of an arrow head, in fixed point; dir points out of the line, along it.
+// The first and the last point are the line's corners, which it has without an arrow
+// as well.
+using Head = std::array<Point, 5>;
+Head head(Point p, int code, int64_t radius, Cossin dir) {
+  const Point tip = p * ICOSSCALE + Point{(ICOSSCALE + dir.cos) / 2, (ICOSSCALE + dir.sin) / 2};
+  auto at = [&](int64_t width, int64_t back) {
+    return tip +
+           Point{width * dir.sin / 2 - back * dir.cos, -(width * dir.cos / 2) - back * dir.sin};
+  };
+  auto [meet, back, out] = arrow(code);
+  int64_t width = 2 * radius + 1, barbs = width + 2 * out;
+  return {at(width, meet), at(barbs, back), tip, at(-barbs, back), at(-width, meet)};
+}
 
 // Cuts what is drawn on an image for a while.
 struct Clipped {
@@ -69,17 +60,12 @@ struct Pen {
   int64_t radius;
   Drawop op;
 
-  End end(Point p, int code, Cossin dir) const {
-    End e(p, code, radius, dir);
-    switch (code & Endmask) {
-      case Endarrow:
-        fill(e.outline, true);
-        break;
-      case Enddisc:
-        Memellipse(dst, p, radius, radius, -1, src, p + offset, op);
-        break;
-    }
-    return e;
+  // Draws what an end has beyond the line proper.
+  Head end(Point p, int code, Cossin dir) const {
+    const Head h = head(p, code, radius, dir);
+    if ((code & Endmask) == Endarrow) fill(h, true);
+    if ((code & Endmask) == Enddisc) Memellipse(dst, p, radius, radius, -1, src, p + offset, op);
+    return h;
   }
   void fill(std::span<const Point> points, bool detail) const {
     Memfillpolysc_(dst, points, ~0, src, points[0] + offset * ICOSSCALE, detail, 10, op);
@@ -106,8 +92,8 @@ void Memimageline_(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_
   }
   const Pen pen{dst, src, offset, radius, op};
   const Cossin dir = Icossin2(p1.X - p0.X, p1.Y - p0.Y);
-  const auto begin = pen.end(p0, end0, {-dir.cos, -dir.sin}).outline;
-  const auto end = pen.end(p1, end1, dir).outline;
+  const Head begin = pen.end(p0, end0, {-dir.cos, -dir.sin});
+  const Head end = pen.end(p1, end1, dir);
   const Point corners[] = {begin[0], begin[4], end[0], end[4]};
   if (p0.X != p1.X && p0.Y != p1.Y) return pen.fill(corners, false);
 
@@ -129,7 +115,7 @@ Rectangle Memlinebbox(Point p0, Point p1, int end0, int end1, int64_t radius) {
   const Cossin dir = Icossin2(p1.X - p0.X, p1.Y - p0.Y);
   auto add = [&](Point p, int code, Cossin out) {
     if ((code & Endmask) != Endarrow) return;
-    for (Point q : End(p, code, radius, out).outline)
+    for (Point q : head(p, code, radius, out))
       Combinerect(&box, Rect(q.X >> 10, q.Y >> 10, (q.X + 1023) >> 10, (q.Y + 1023) >> 10));
   };
   add(p0, end0, {-dir.cos, -dir.sin});
