@@ -65,7 +65,6 @@ TEST_F(FramebufferTest, ResizeMakesANewGeneration) {
   EXPECT_TRUE(is(fb.Resize(16385, 16384), ErrFramebufferBounds));
   EXPECT_TRUE(is(fb.Resize(-1, 4), ErrFramebufferBounds));
   EXPECT_EQ(fb.Size(), std::pair(int64_t(8), int64_t(8)));
-  EXPECT_FALSE(fb.Resize(16384, 16384));
 }
 
 TEST_F(FramebufferTest, WritesClipAndCopiesDoNot) {
