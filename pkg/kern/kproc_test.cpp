@@ -1,0 +1,53 @@
+// How kernel processes begin and end.
+
+#include <future>
+
+#include "pkg/kern/kern_test.h"
+#include "pkg/kern/print.h"
+
+namespace kern {
+namespace {
+
+class Processes : public KernTest {};
+
+TEST_F(Processes, ShareTheirMakersWorld) {
+  up->User = "glenda";
+  std::promise<std::string> seen;
+  auto p = Kproc(std::string(28, 'n'), [&] {
+    seen.set_value(fmt::format("{} {} {}", up->Text, up->User, Namec("/boot", Atodir)->Path->S));
+  });
+  EXPECT_EQ(p->Pid, up->Pid + 1);
+  EXPECT_EQ(seen.get_future().get(), std::string(23, 'n') + "... glenda /boot");
+}
+
+TEST_F(Processes, AnErrorEndsOnlyItsProcess) {
+  auto p = Kproc("failing", [] { Error(Enonexist); });
+  std::weak_ptr<Proc> alive = p;
+  p.reset();
+  while (!alive.expired()) std::this_thread::yield();
+  EXPECT_NE(kmesg().find("kproc failing: unhandled error: file does not exist\n"), std::string::npos);
+}
+
+TEST_F(Processes, ExitFromAnyDepthUnwindsBeforeTheGroupsGo) {
+  struct Guard {
+    std::promise<bool>& intact;
+    ~Guard() { intact.set_value(up->Pgrp && up->Fgrp && up->Slash); }
+  };
+  std::promise<bool> intact;
+  auto p = Kproc("leaving", [&] {
+    Guard guard{intact};
+    try {
+      Pexit();
+    } catch (const Kerror&) {
+    } catch (const std::exception&) {
+    }
+  });
+  EXPECT_TRUE(intact.get_future().get());
+  std::weak_ptr<Proc> alive = p;
+  while (alive.use_count() > 1) std::this_thread::yield();
+  std::scoped_lock lock(p->Grplk);
+  EXPECT_FALSE(p->Pgrp || p->Rgrp || p->Fgrp || p->Slash || p->Dot);
+}
+
+}  // namespace
+}  // namespace kern
