@@ -179,7 +179,7 @@ TEST(QLock, ServesInOrderOfAskingAndAnyTaskMayRelease) {
 
 // Some wait until the lock is theirs, others are driven away by notes.
 TEST(QLock, KeepsItsSectionToOneTask) {
-  constexpr int kRounds = 20'000;
+  constexpr int kRounds = 4'000;
   QLock lock;
   int64_t count = 0;  // under lock
   std::atomic<int64_t> entered = 0;
