@@ -26,6 +26,13 @@ static Evalue& add(Egrp& g, std::string_view name) {
   return *g.Ent.emplace_back(new Evalue{std::string(name), {}, {.Path = ++g.Path}});
 }
 
+void Envcpy(Egrp& to, Egrp& from) {
+  std::shared_lock lock(from.Lock);
+  for (auto& e : from.Ent) {
+    to.Ent.emplace_back(new Evalue{e->Name, e->Value, {.Path = ++to.Path}});
+  }
+}
+
 static Egrp& hostgroup() {
   static Egrp& group = *[] {
     Egrp* g = new Egrp;

@@ -29,11 +29,12 @@ std::string failed(const Sysresult<T>& r) {
 // Another process of the caller's groups. Its end waits until the process is gone.
 class Process {
  public:
-  explicit Process(std::function<void()> fn)
-      : proc(Kproc("test", [this, fn] {
-          fn();
-          over_.set();
-        })) {}
+  explicit Process(std::function<void()> fn) {
+    proc = Kproc("test", [this, fn] {
+      fn();
+      over_.set();
+    });
+  }
   ~Process() {
     over_.wait();
     while (proc.use_count() > 1) std::this_thread::yield();  // its task has it too
