@@ -88,7 +88,7 @@ bool Badrect(const Rectangle& r);
 
 // Where a point falls in a rectangle that tiles the plane.
 constexpr int64_t Drawreplxy(int64_t min, int64_t max, int64_t x) {
-  return min + base::floormod(x - min, max - min);
+  return min <= x && x < max ? x : min + base::floormod(x - min, max - min);
 }
 constexpr Point Drawrepl(const Rectangle& r, Point p) {
   return {Drawreplxy(r.Min.X, r.Max.X, p.X), Drawreplxy(r.Min.Y, r.Max.Y, p.Y)};

@@ -45,13 +45,14 @@ bool Badrect(const Rectangle& r) {
   return false;
 }
 
-static int64_t unitsperline(const Rectangle& r, int depth, int bits) {
+// Units of 1 << log2 bits.
+static int64_t unitsperline(const Rectangle& r, int depth, int log2) {
   if (depth <= 0 || depth > 32) throw Fault{"draw: unitsperline: bad depth"};
-  return base::floordiv(r.Max.X * depth + bits - 1, int64_t(bits)) -
-         base::floordiv(r.Min.X * depth, int64_t(bits));
+  int64_t partial = (1 << log2) - 1;
+  return ((r.Max.X * depth + partial) >> log2) - (r.Min.X * depth >> log2);
 }
 
-int64_t Wordsperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 32); }
-int64_t Bytesperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 8); }
+int64_t Wordsperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 5); }
+int64_t Bytesperline(const Rectangle& r, int depth) { return unitsperline(r, depth, 3); }
 
 }  // namespace draw

@@ -5,6 +5,7 @@
 // pixel may differ.
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -76,8 +77,6 @@ bool Drawclip(Memimage* dst, Rectangle* r, Memimage* src, Point* p0, Memimage* m
   return true;
 }
 
-// --- Fast paths. Each does the draw if it is of its kind.
-
 void repeat(uint8_t* p, int64_t unit, int64_t total) {
   constexpr int64_t kBlock = 4096;  // stays in the fastest cache
   int64_t block = unit;
@@ -89,17 +88,26 @@ void repeat(uint8_t* p, int64_t unit, int64_t total) {
   }
 }
 
-static uint8_t* address(const Memimage* i, Point p, int64_t bytes) {
-  return i->Data->bytes(Byteaddr(i, p), bytes);
-}
+// --- Fast paths. Each does the draw if it is of its kind.
 
-// The first byte of a row of r, after a check that the whole row is in the store.
-static uint8_t* row(const Memimage* i, const Rectangle& r, int64_t y) {
-  return address(i, {r.Min.X, r.Min.Y + y}, Bytesperline(r, i->Depth));
-}
+namespace {
+
+// The rows of a rectangle of an image, all of them in its store.
+class Rows {
+ public:
+  Rows(const Memimage* i, const Rectangle& r) : stride_(4 * i->Width) {
+    int64_t size = stride_ * (Dy(r) - 1) + Bytesperline(r, i->Depth);
+    first_ = i->Data->bytes(Byteaddr(i, r.Min), size);
+  }
+  uint8_t* operator[](int64_t y) const { return first_ + y * stride_; }
+
+ private:
+  int64_t stride_;
+  uint8_t* first_;
+};
 
 // The bits of a row's byte k that lie from first to end.
-static int inside(int64_t first, int64_t end, int64_t k) {
+int inside(int64_t first, int64_t end, int64_t k) {
   int bits = 0xFF;
   if (k == 0) bits >>= first;
   if (end - 8 * k < 8) bits &= 0xFF00 >> (end - 8 * k);
@@ -108,25 +116,25 @@ static int inside(int64_t first, int64_t end, int64_t k) {
 
 // Sets the bits from first to end of a row to those of value(k), for its byte k.
 template <class Value>
-static void setbits(uint8_t* row, int64_t first, int64_t end, Value value) {
+void setbits(uint8_t* row, int64_t first, int64_t end, Value value) {
   for (int64_t k = 0; 8 * k < end; k++) {
     row[k] = uint8_t(row[k] ^ ((row[k] ^ value(k)) & inside(first, end, k)));
   }
 }
 
-static bool fill(const Memdrawparam& par) {
+bool fill(const Memdrawparam& par) {
   if (!(par.State & Simplesrc) || !(par.State & Fullmask) || (par.Srgba & 0xFF) != 0xFF)
     return false;
   if (par.Op != S && par.Op != SoverD) return false;
 
   int depth = par.Dst->Depth;
   int64_t width = Dx(par.R);
+  Rows rows(par.Dst, par.R);
   if (depth < 8) {
     uint8_t all = uint8_t(par.Sdval * (0xFF / ((1 << depth) - 1)));
-    for (int64_t y = 0; y < Dy(par.R); y++) {
-      int64_t first = par.R.Min.X * depth & 7;
-      setbits(row(par.Dst, par.R, y), first, first + width * depth, [&](int64_t) { return all; });
-    }
+    int64_t first = par.R.Min.X * depth & 7, end = first + width * depth;
+    for (int64_t y = 0; y < Dy(par.R); y++)
+      setbits(rows[y], first, end, [&](int64_t) { return all; });
     return true;
   }
 
@@ -135,7 +143,7 @@ static bool fill(const Memdrawparam& par) {
   std::memcpy(pattern, &par.Sdval, size);
   repeat(pattern, size, sizeof pattern);
   for (int64_t y = 0; y < Dy(par.R); y++) {
-    uint8_t *p = row(par.Dst, par.R, y), *end = p + width * size;
+    uint8_t *p = rows[y], *end = p + width * size;
     for (; end - p >= int64_t(sizeof pattern); p += sizeof pattern) {
       std::memcpy(p, pattern, sizeof pattern);
     }
@@ -144,48 +152,48 @@ static bool fill(const Memdrawparam& par) {
   return true;
 }
 
-static bool copy(const Memdrawparam& par) {
+bool copy(const Memdrawparam& par) {
   Memimage *dst = par.Dst, *src = par.Src;
   if (!(par.State & Fullmask) || par.State & Replsrc) return false;
   if (src->Depth < 8 || src->Chan != dst->Chan) return false;
   if (par.Op != S && (par.Op != SoverD || src->Flags & Falpha)) return false;
 
   // Within one store the rows go in the order that reads each before it is overwritten.
+  Rows from(src, par.Sr), to(dst, par.R);
   int64_t size = Dx(par.R) * dst->Depth / 8, last = Dy(par.R) - 1;
-  bool up = row(src, par.Sr, 0) < row(dst, par.R, 0);
+  bool up = from[0] < to[0];
   for (int64_t k = 0; k <= last; k++) {
     int64_t y = up ? last - k : k;
-    std::memmove(row(dst, par.R, y), row(src, par.Sr, y), size);
+    std::memmove(to[y], from[y], size);
   }
   return true;
 }
 
 // A 1-bit image through a 1-bit mask, all three on the same bit of their bytes.
-static bool copybits(const Memdrawparam& par) {
+bool copybits(const Memdrawparam& par) {
   Memimage *dst = par.Dst, *src = par.Src, *mask = par.Mask;
   if ((par.Op != S && par.Op != SoverD) || par.State & (Replsrc | Replmask)) return false;
   if (dst->Chan != GREY1 || src->Chan != GREY1 || mask->Chan != GREY1) return false;
   if ((par.R.Min.X ^ par.Sr.Min.X) & 7 || (par.R.Min.X ^ par.Mr.Min.X) & 7) return false;
   if (dst->Data == src->Data || dst->Data == mask->Data) return false;
 
+  Rows from(src, par.Sr), through(mask, par.Mr), to(dst, par.R);
+  int64_t first = par.R.Min.X & 7, end = first + Dx(par.R);
+  int keep = par.Op == S ? 0 : 0xFF;
   for (int64_t y = 0; y < Dy(par.R); y++) {
-    const uint8_t *s = row(src, par.Sr, y), *m = row(mask, par.Mr, y);
-    uint8_t* d = row(dst, par.R, y);
-    uint8_t keep = par.Op == S ? 0 : 0xFF;
-    int64_t first = par.R.Min.X & 7;
-    setbits(d, first, first + Dx(par.R),
-            [&](int64_t k) { return (s[k] & m[k]) | (d[k] & ~m[k] & keep); });
+    uint8_t *s = from[y], *m = through[y], *d = to[y];
+    setbits(d, first, end, [&](int64_t k) { return (s[k] & m[k]) | (d[k] & ~m[k] & keep); });
   }
   return true;
 }
 
 // One opaque colour through a 1-bit mask: text.
 template <int size>
-static void paintbits(const Memdrawparam& par) {
+void paintbits(const Memdrawparam& par) {
+  Rows through(par.Mask, par.Mr), to(par.Dst, par.R);
   int64_t first = par.Mr.Min.X & 7, end = first + Dx(par.R);
   for (int64_t y = 0; y < Dy(par.R); y++) {
-    const uint8_t* m = row(par.Mask, par.Mr, y);
-    uint8_t* d = row(par.Dst, par.R, y);
+    uint8_t *m = through[y], *d = to[y];
     for (int64_t k = 0; 8 * k < end; k++) {
       for (unsigned bits = m[k] & inside(first, end, k); bits; bits &= bits - 1) {
         int64_t x = 8 * k + 7 - std::countr_zero(bits) - first;
@@ -195,27 +203,17 @@ static void paintbits(const Memdrawparam& par) {
   }
 }
 
-static bool chardraw(const Memdrawparam& par) {
+bool chardraw(const Memdrawparam& par) {
   if (par.Op != SoverD || !(par.State & Simplesrc) || (par.Srgba & 0xFF) != 0xFF) return false;
   if (par.State & Replmask || par.Mask->Chan != GREY1 || par.Mask->Data == par.Dst->Data)
     return false;
-  switch (par.Dst->Depth) {
-    case 8:
-      paintbits<1>(par);
-      return true;
-    case 16:
-      paintbits<2>(par);
-      return true;
-    case 24:
-      paintbits<3>(par);
-      return true;
-    case 32:
-      paintbits<4>(par);
-      return true;
-    default:
-      return false;
-  }
+  if (par.Dst->Depth < 8) return false;
+  constexpr std::array paint = {paintbits<1>, paintbits<2>, paintbits<3>, paintbits<4>};
+  paint[par.Dst->Depth / 8 - 1](par);
+  return true;
 }
+
+}  // namespace
 
 // --- The draw.
 

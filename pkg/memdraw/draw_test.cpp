@@ -191,6 +191,48 @@ TEST_F(Draws, TilesStartAtAnyPoint) {
   }
 }
 
+// Descriptors, clip rectangles and points as a hostile program may choose them, on a
+// window: an image over the middle of a screen's pixels.
+TEST_F(Draws, StayInsideTheImageWhateverTheyAreAsked) {
+  auto coordinate = [&] {
+    int64_t near = from(-70, 70), edge = int64_t(1) << from(24, 31);
+    return sometimes() ? near + (sometimes() ? -edge : edge) : near;
+  };
+  auto rectangle = [&] {
+    return Canonrect(Rect(coordinate(), coordinate(), coordinate(), coordinate()));
+  };
+  auto any = [&](const Rectangle& r) {
+    for (;;) {
+      uint32_t ch = 0;
+      for (int n = from(1, 4); n > 0; n--) ch = ch << 8 | from(0, 6) << 4 | from(1, 8);
+      if (auto i = Allocmemimage(r, ch)) return std::move(*i);
+    }
+  };
+  for (int round = 0; round < 20000; round++) {
+    Image screen = any(Rect(0, 0, 64, 12));
+    Memfillcolor(screen.get(), 0x55AA66FF);
+    Image before = copyof(screen.get());
+    Image window = std::move(*Allocmemimaged(Rect(21, 3, 43, 9), screen->Chan, screen->Data));
+    window->Zero = screen->Zero;
+    window->Width = screen->Width;
+    Image src = any(Rect(-3, -3, from(-2, 40), 5)), mask = any(Rect(0, 0, from(1, 40), from(1, 9)));
+    for (Memimage* i : {window.get(), src.get(), mask.get()}) {
+      if (sometimes()) i->Clipr = rectangle();
+      if (sometimes()) i->Flags |= Frepl;
+    }
+    Point p0 = {coordinate(), coordinate()}, p1 = {coordinate(), coordinate()};
+    Memimagedraw(window.get(), rectangle(), sometimes() ? window.get() : src.get(), p0, mask.get(),
+                 p1, Drawop(from(-1, Ncomp)));
+    for (int y = 0; y < 12; y++) {
+      for (int x = 0; x < 64; x++) {
+        if (Ptinrect({x, y}, window->R)) continue;
+        ASSERT_EQ(pixelbits(screen.get(), {x, y}), pixelbits(before.get(), {x, y}))
+            << Chantostr(screen->Chan) << ' ' << x << ' ' << y;
+      }
+    }
+  }
+}
+
 TEST_F(Draws, DoNothingForAnUnknownOperatorOrWindowsWithoutLayers) {
   Image i = make(Rect(0, 0, 4, 4), XRGB32);
   for (int op : {-1, 12, 255}) {

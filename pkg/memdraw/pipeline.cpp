@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <type_traits>
 #include <utility>
 
 #include "pkg/memdraw/pixels.h"
@@ -74,41 +75,39 @@ Lanes spread(uint32_t levels) {
   return __builtin_shufflevector(l, l, 0, 8, 1, 9, 2, 10, 3, 11) & 0xFF;
 }
 
+// Calls fn(k, count) for the pixels from k on: a count of four, known to the compiler,
+// as long as there are four, and then once for the rest.
+template <class Fn>
+void infours(int n, Fn fn) {
+  int k = 0;
+  for (; k + 4 <= n; k += 4) fn(k, std::integral_constant<int, 4>());
+  if (k < n) fn(k, n - k);
+}
+
 // Blends n pixels of s into d, through the levels m when masked. A row without alpha
 // has arbitrary bytes in its place; ssolid and dsolid make them opaque.
 template <int op, bool masked>
 void blendrow(uint32_t* d, const uint32_t* s, const uint8_t* m, int n, uint32_t dsolid,
               uint32_t ssolid) {
-  auto four = [&](uint32_t* d, const uint32_t* s, const uint8_t* m) {
-    Quad sq, dq;
-    uint32_t levels = 0xFFFFFFFF;
-    std::memcpy(&sq, s, sizeof sq);
-    std::memcpy(&dq, d, sizeof dq);
-    if (masked) std::memcpy(&levels, m, sizeof levels);
+  infours(n, [=](int k, auto count) {
+    Quad sq = {}, dq = {};
+    uint32_t levels = masked ? 0 : 0xFFFFFFFF;
+    std::memcpy(&sq, s + k, 4 * count);
+    std::memcpy(&dq, d + k, 4 * count);
+    if (masked) std::memcpy(&levels, m + k, count);
     sq |= ssolid;
     // Most of a picture is opaque or clear, and drawn over something needs no sums.
     if (op == SoverD) {
       Halves h = Halves(sq);
       if (levels == 0 || (h[0] | h[1]) == 0) return;
       if (levels == 0xFFFFFFFF && (h[0] & h[1] & kOpaque2) == kOpaque2) {
-        std::memcpy(d, &sq, sizeof sq);
+        std::memcpy(d + k, &sq, 4 * count);
         return;
       }
     }
     dq = blend<op, masked>(sq, dq | dsolid, masked ? spread(levels) : Lanes{} + 255);
-    std::memcpy(d, &dq, sizeof dq);
-  };
-  int k = 0;
-  for (; k + 4 <= n; k += 4) four(d + k, s + k, m + k);
-  if (k == n) return;
-
-  uint32_t restd[4] = {}, rests[4] = {};
-  uint8_t restm[4] = {};
-  std::copy(d + k, d + n, restd);
-  std::copy(s + k, s + n, rests);
-  if (masked) std::copy(m + k, m + n, restm);
-  four(restd, rests, restm);
-  std::copy(restd, restd + (n - k), d + k);
+    std::memcpy(d + k, &dq, 4 * count);
+  });
 }
 
 using Blendrow = void (*)(uint32_t*, const uint32_t*, const uint8_t*, int, uint32_t, uint32_t);
@@ -129,58 +128,95 @@ uint8_t* pixels(const Memimage* i, Point p, int n) {
   return i->Data->bytes(Byteaddr(i, p), ((p.X * i->Depth & 7) + int64_t(n) * i->Depth + 7) >> 3);
 }
 
-// One channel of a pixel's value; nothing for a channel that the image lacks.
+// Pixels of 1 to 4 bytes, as their values.
+template <int size>
+Quad load(const uint8_t* p, int count) {
+  Quad v = {};
+  if (size == 4) std::memcpy(&v, p, 4 * count);
+#pragma GCC unroll 4
+  for (int k = 0; size < 4 && k < count; k++, p += size) {
+    v[k] = p[0];
+    if (size > 1) v[k] |= p[1] << 8;
+    if (size > 2) v[k] |= p[2] << 16;
+  }
+  return v;
+}
+
+template <int size>
+void store(uint8_t* p, Quad v, int count) {
+  if (size == 4) std::memcpy(p, &v, 4 * count);
+#pragma GCC unroll 4
+  for (int k = 0; size < 4 && k < count; k++) {
+    uint32_t pixel = v[k];
+    std::memcpy(p + k * size, &pixel, size);
+  }
+}
+
+template <class Fn>
+Quad each(Quad v, Fn fn) {
+  return Quad{fn(v[0]), fn(v[1]), fn(v[2]), fn(v[3])};
+}
+
+// Where a channel lies in a pixel's value; nowhere if the image lacks it.
 struct Field {
   int shift, bits;
-  uint32_t get(uint32_t v) const { return replbit[bits][v >> shift & 0xFF]; }
-  uint32_t put(uint32_t c) const { return (c & 0xFF) >> (8 - bits) << shift; }
+  uint32_t max = (1 << bits) - 1;
+  uint16_t widen = uint16_t(bits ? 0xFFFF / max : 0);  // repeats the bits in 16
+
+  Quad get(Quad v) const { return Quad(Lanes(v >> shift & max) * widen) >> 8; }
+  Quad put(Quad c) const { return (c & 0xFF) >> (8 - bits) << shift; }
 };
 
 struct Fields {
   Field r, g, b, a;
-  explicit Fields(const Memimage* i) {
-    auto field = [&](int type) { return Field{i->Shift[type], i->Nbits[type]}; };
-    bool grey = i->Flags & Fgrey;
-    r = field(grey ? CGrey : CRed);
-    g = field(grey ? CGrey : CGreen);
-    b = field(grey ? CGrey : CBlue);
-    a = field(CAlpha);
+  explicit Fields(const Memimage* i)
+      : r(field(i, CRed)),
+        g(field(i, CGreen)),
+        b(field(i, CBlue)),
+        a{i->Shift[CAlpha], i->Nbits[CAlpha]} {}
+
+  static Field field(const Memimage* i, int type) {
+    if (i->Flags & Fgrey) type = CGrey;
+    return {i->Shift[type], i->Nbits[type]};
   }
 };
 
 template <int size>
 void decodebytes(const Memimage* i, const uint8_t* p, int n, uint32_t* out) {
   Fields f(i);
-  uint32_t missing = solid(i);
   bool mapped = i->Nbits[CMap] == 8;
-  for (int k = 0; k < n; k++, p += size) {
-    uint32_t v = 0;
-    std::memcpy(&v, p, size);
-    uint32_t px = missing | f.a.get(v) << 24;
+  infours(n, [&, missing = solid(i)](int k, auto count) {
+    Quad v = load<size>(p + k * size, count);
+    Quad px = f.a.get(v) << 24 | missing;
     if (mapped) {
-      const uint8_t* rgb = &i->Cmap->Cmap2rgb[3 * (v >> i->Shift[CMap] & 0xFF)];
-      out[k] = px | rgb[0] << 16 | rgb[1] << 8 | rgb[2];
+      px |= each(v >> i->Shift[CMap] & 0xFF, [&](uint32_t index) -> uint32_t {
+        const uint8_t* rgb = &i->Cmap->Cmap2rgb[3 * index];
+        return rgb[0] << 16 | rgb[1] << 8 | rgb[2];
+      });
     } else {
-      out[k] = px | f.r.get(v) << 16 | f.g.get(v) << 8 | f.b.get(v);
+      px |= f.r.get(v) << 16 | f.g.get(v) << 8 | f.b.get(v);
     }
-  }
+    std::memcpy(out + k, &px, 4 * count);
+  });
 }
 
 template <int size>
 void encodebytes(const Memimage* i, uint8_t* p, int n, const uint32_t* in, uint32_t insolid) {
   Fields f(i);
   bool mapped = i->Nbits[CMap] == 8;
-  for (int k = 0; k < n; k++, p += size) {
-    uint32_t px = in[k] | insolid;
-    uint32_t v = f.a.put(px >> 24);
+  infours(n, [&](int k, auto count) {
+    Quad px = {};
+    std::memcpy(&px, in + k, 4 * count);
+    Quad v = f.a.put((px | insolid) >> 24);
     if (mapped) {
-      int nibbles = (px >> 20 & 15) << 8 | (px >> 12 & 15) << 4 | (px >> 4 & 15);
-      v |= i->Cmap->Rgb2cmap[nibbles] << i->Shift[CMap];
+      Quad nibbles = (px >> 12 & 0xF00) | (px >> 8 & 0xF0) | (px >> 4 & 0xF);
+      v |= each(nibbles, [&](uint32_t rgb) -> uint32_t { return i->Cmap->Rgb2cmap[rgb]; })
+           << i->Shift[CMap];
     } else {
       v |= f.r.put(px >> 16) | f.g.put(px >> 8) | f.b.put(px);
     }
-    std::memcpy(p, &v, size);
-  }
+    store<size>(p + k * size, v, count);
+  });
 }
 
 // Pixels below 8 bits are grey, whatever their descriptor says.
@@ -194,18 +230,9 @@ void eachlevel(const Memimage* i, Point p, int n, Fn fn) {
 }
 
 void decode(const Memimage* i, Point p, int n, uint32_t* out) {
-  switch (i->Depth) {
-    case 8:
-      return decodebytes<1>(i, pixels(i, p, n), n, out);
-    case 16:
-      return decodebytes<2>(i, pixels(i, p, n), n, out);
-    case 24:
-      return decodebytes<3>(i, pixels(i, p, n), n, out);
-    case 32:
-      return decodebytes<4>(i, pixels(i, p, n), n, out);
-    default:
-      eachlevel(i, p, n, [&](int k, uint32_t v) { out[k] = kOpaque | v * 0x010101; });
-  }
+  constexpr std::array bytes = {decodebytes<1>, decodebytes<2>, decodebytes<3>, decodebytes<4>};
+  if (i->Depth >= 8) return bytes[i->Depth / 8 - 1](i, pixels(i, p, n), n, out);
+  eachlevel(i, p, n, [&](int k, uint32_t v) { out[k] = kOpaque | v * 0x010101; });
 }
 
 // A mask's pixels: its alpha, or how bright it is.
@@ -223,22 +250,14 @@ void decode(const Memimage* i, Point p, int n, uint8_t* out) {
 }
 
 void encode(const Memimage* i, Point p, int n, const uint32_t* in, uint32_t insolid) {
-  uint8_t* bytes = pixels(i, p, n);
-  switch (int depth = i->Depth) {
-    case 8:
-      return encodebytes<1>(i, bytes, n, in, insolid);
-    case 16:
-      return encodebytes<2>(i, bytes, n, in, insolid);
-    case 24:
-      return encodebytes<3>(i, bytes, n, in, insolid);
-    case 32:
-      return encodebytes<4>(i, bytes, n, in, insolid);
-    default:
-      for (int k = 0, bit = p.X * depth & 7; k < n; k++, bit += depth) {
-        uint8_t& b = bytes[bit >> 3];
-        int shift = 8 - depth - (bit & 7), max = (1 << depth) - 1;
-        b = (b & ~(max << shift)) | (in[k] & 0xFF) >> (8 - depth) << shift;
-      }
+  constexpr std::array bytes = {encodebytes<1>, encodebytes<2>, encodebytes<3>, encodebytes<4>};
+  uint8_t* out = pixels(i, p, n);
+  int depth = i->Depth;
+  if (depth >= 8) return bytes[depth / 8 - 1](i, out, n, in, insolid);
+  for (int k = 0, bit = p.X * depth & 7; k < n; k++, bit += depth) {
+    int shift = 8 - depth - (bit & 7), max = (1 << depth) - 1;
+    uint8_t& b = out[bit >> 3];
+    b = uint8_t((b & ~(max << shift)) | (in[k] & 0xFF) >> (8 - depth) << shift);
   }
 }
 
