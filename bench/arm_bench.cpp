@@ -1,0 +1,133 @@
+// The ARM emulator beside qemu-arm: both run the same program in the same iteration.
+//
+// Each row gives the milliseconds of both and their ratio, below 1 where ours is
+// faster. qemu-arm's own start, measured by a run without work, is taken off. The
+// last column is the memory that translation took for each byte of code that ran.
+
+#include <benchmark/benchmark.h>
+#include <elf.h>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+#include "pkg/arm/cpu.h"
+#include "pkg/arm/engine.h"
+
+namespace {
+
+struct Kernel {
+  const char* name;
+  int repeats;
+};
+// In the order of the program's table.
+constexpr Kernel kernels[] = {{"integer/sort", 400},  {"integer/crc", 4000},  {"integer/hash", 2000},
+                              {"integer/search", 4000}, {"integer/unpack", 4000}, {"float/matrix", 400},
+                              {"float/filter", 1000},  {"float/fractal", 300},  {"calls", 600}};
+
+double milliseconds(const auto& work) {
+  auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+uint32_t qemu(const std::string& kernel, const std::string& repeats) {
+  int ends[2];
+  uint32_t result = 0;
+  if (pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_adddup2(&files, ends[1], 1);
+  const char* args[] = {"qemu-arm", "-cpu", "cortex-a15", ARM_PROGRAM, kernel.c_str(), repeats.c_str(), nullptr};
+  pid_t pid;
+  int err = posix_spawnp(&pid, args[0], &files, nullptr, const_cast<char**>(args), environ);
+  posix_spawn_file_actions_destroy(&files);
+  close(ends[1]);
+  bool ok = err == 0 && read(ends[0], &result, 4) == 4;
+  close(ends[0]);
+  if (err == 0) waitpid(pid, nullptr, 0);
+  if (!ok) throw std::runtime_error("qemu-arm does not run: install qemu-user");
+  return result;
+}
+
+std::shared_ptr<arm::Mem> load(const char* path) {
+  std::ifstream file(path, std::ios::binary);
+  std::string bytes(std::istreambuf_iterator<char>(file), {});
+  auto header = reinterpret_cast<const Elf32_Ehdr*>(bytes.data());
+  auto parts = reinterpret_cast<const Elf32_Phdr*>(bytes.data() + header->e_phoff);
+  auto mem = std::make_shared<arm::Mem>();
+  for (int i = 0; i < header->e_phnum; i++) {
+    if (parts[i].p_type != PT_LOAD) continue;
+    auto seg = std::make_shared<arm::Seg>(
+        arm::Seg{"", parts[i].p_vaddr, arm::Buffer(parts[i].p_memsz), !(parts[i].p_flags & PF_W)});
+    bytes.copy(reinterpret_cast<char*>(seg->Data.data()), parts[i].p_filesz, parts[i].p_offset);
+    mem->Add(seg);
+  }
+  return mem;
+}
+
+// Bytes of translation for each byte of guest code that ran.
+double footprint(const arm::Engine& e) {
+  size_t kept = 0, ran = 0;
+  for (auto& page : e.code.pages) kept += page ? sizeof *page : 0;
+  for (auto& page : e.threads.pages) {
+    if (!page) continue;
+    kept += sizeof *page;
+    ran += 4 * std::ranges::count_if(*page, [](auto& s) { return s.gidx > arm::Link; });
+  }
+  return double(kept) / double(ran);
+}
+
+uint32_t ours(const std::string& kernel, const std::string& repeats, double* memory) {
+  constexpr uint32_t Stack = 0x3F800000, Size = 0x800000, Entry = 0x10000;
+  arm::CPU cpu;
+  cpu.Mem = load(ARM_PROGRAM);
+  cpu.Mem->Add(std::make_shared<arm::Seg>(arm::Seg{"stack", Stack, arm::Buffer(Size)}));
+  uint32_t sp = Stack + Size - 64, result = 0;
+  std::ranges::copy(kernel, cpu.Mem->Bytes(sp + 32, 1, true)->begin());
+  std::ranges::copy(repeats, cpu.Mem->Bytes(sp + 40, 16, true)->begin());
+  cpu.Mem->Write32(sp + 8, sp + 32);
+  cpu.Mem->Write32(sp + 12, sp + 40);
+  cpu.R[13] = sp;
+  cpu.R[15] = Entry;
+  bool done = false;
+  cpu.SVC = [&](arm::CPU& c) {
+    if (c.R[7] == 4) result = c.Mem->Read32(c.R[1]);
+    done = c.R[7] == 1;
+  };
+  if (base::Err err = cpu.Run([&] { return done; })) throw std::runtime_error(err.text());
+  *memory = footprint(*cpu.engine);
+  return result;
+}
+
+void beside(benchmark::State& state, const Kernel& kernel) {
+  std::string letter(1, char('a' + (&kernel - kernels))), repeats = std::to_string(kernel.repeats);
+  double mine = 0, theirs = 0, memory = 0;
+  for (auto _ : state) {
+    uint32_t a = 0, b = 0;
+    mine += milliseconds([&] { a = ours(letter, repeats, &memory); });
+    theirs += milliseconds([&] { b = qemu(letter, repeats); }) - milliseconds([&] { qemu(letter, "0"); });
+    if (a != b) return state.SkipWithError("results differ");
+  }
+  state.counters["ours_ms"] = mine / double(state.iterations());
+  state.counters["qemu_ms"] = theirs / double(state.iterations());
+  state.counters["ratio"] = mine / theirs;
+  state.counters["memory"] = memory;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  for (const Kernel& kernel : kernels)
+    benchmark::RegisterBenchmark(kernel.name, [&](benchmark::State& s) { beside(s, kernel); })
+        ->Iterations(3)
+        ->Unit(benchmark::kMillisecond);
+  benchmark::Initialize(&argc, argv);
+  benchmark::RunSpecifiedBenchmarks();
+}
