@@ -87,8 +87,11 @@ void Memdraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask
     return;
   }
   if (!mask) mask = Memopaque;
+  if (mask->Layer || Badrect(r)) return;
+
+  // Beyond a window there is nothing to draw, though its screen's image goes on.
   Rectangle srcr, maskr;
-  if (mask->Layer || !Drawclipnorepl(dst, &r, src, &p0, mask, &p1, &srcr, &maskr)) return;
+  if (src->Layer && !Drawclipnorepl(dst, &r, src, &p0, mask, &p1, &srcr, &maskr)) return;
   onplain({dst, ZP}, r, {src, ZP}, srcr, [&](Stand d, const Rectangle& part, Stand s) {
     Point offset = part.Min - d.delta - r.Min;
     Memimagedraw(d.image, part, s.image, p0 + offset + s.delta, mask, p1 + offset, op);
