@@ -87,7 +87,7 @@ std::string quote(std::string_view text, bool always, size_t room) {
     if (rune == '\'') next += '\'';
     if (needsquotes(rune)) quotes = 2;
     if (out.size() + next.size() + quotes > room) break;
-    quoted = quotes;
+    quoted = quotes > 0;
     out += next;
   }
   return quoted ? "'" + out + "'" : out;
