@@ -56,20 +56,19 @@ struct Chan : Ref {
   int Fid = 0;          // unique among live channels
   uint32_t Iounit = 0;  // most bytes in one read or write; 0: no limit known
 
-  // Reading a union directory, under Umqlock.
-  QLock Umqlock;
-  MheadRef Umh;  // the union; set when the channel is opened
-  ChanRef Umc;   // the member being read
-  int Uri = 0;   // its index
+  MheadRef Umh;  // of a union directory: its mount point; set when the channel is opened
 
   // Reading a directory, under Dirqlock.
   QLock Dirqlock;
+  ChanRef Umc;                   // the union's member being read
+  int Uri = 0;                   // its index
   int Dri = 0;                   // the next entry of a generated directory
   int64_t Devoffset = 0;         // the device's own offset: callers see longer or shorter entries
   std::vector<uint8_t> Dirrock;  // packed entries held back for the next read
 
   bool Ismtpt = false;                // reached by crossing a mount point
   std::atomic<Mnt*> Mux = nullptr;    // the connection whose messages it carries
+  QLock Umqlock;                      // held while such a connection is made
   std::shared_ptr<void> Aux;          // what the device keeps; clones share it
   ChanRef Mchan;                      // of a mounted file: the channel to its server
   fcall::Qid Mqid;                    // and that channel's qid

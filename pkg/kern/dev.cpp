@@ -175,6 +175,10 @@ ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen) {
   Dir dir;
   if (findself(*c, tab, gen, dir)) Devpermcheck(dir.Uid, dir.Mode, omode);
   if (Isdir(*c) && omode != OREAD) Error(Eperm);
+  return Opened(std::move(c), omode);
+}
+
+ChanRef Opened(ChanRef c, int omode) {
   c->Mode = Openmode(omode);
   c->Offset = 0;
   c->Flag |= COPEN;

@@ -92,6 +92,7 @@ ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen);
 // Raises "permission denied" unless up->User may open a file of this owner so.
 void Devpermcheck(std::string_view owner, uint32_t perm, int omode);
 int Openmode(int omode);  // the access mode without the flags; OEXEC reads
+ChanRef Opened(ChanRef c, int omode);  // c, now open in this mode, at its start
 
 // The part of a text that a read at this offset gets, copied into buf.
 int64_t Readstr(int64_t offset, Buffer buf, std::string_view text);

@@ -43,14 +43,9 @@ static int64_t dupstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, dupgen)
 
 static ChanRef dupopen(ChanRef c, int omode) {
   if (Isdir(*c)) return Devopen(std::move(c), omode, {}, dupgen);
-  int mode = Openmode(omode);
   bool ctl = isctl(c->Qid.Path);
-  ChanRef behind = Fdtochan(fdof(*c), ctl ? -1 : mode, false);
-  if (!ctl) return behind;
-  c->Mode = mode;
-  c->Flag |= COPEN;
-  c->Offset = 0;
-  return c;
+  ChanRef behind = Fdtochan(fdof(*c), ctl ? -1 : Openmode(omode), false);
+  return ctl ? Opened(std::move(c), omode) : std::move(behind);
 }
 
 static int64_t dupread(Chan& c, Buffer buf, int64_t offset) {

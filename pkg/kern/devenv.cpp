@@ -92,19 +92,12 @@ static int64_t envstat(Chan& c, Buffer buf) {
   return fcall::ConvD2M(d, buf);
 }
 
-static ChanRef opened(ChanRef c, int mode) {
-  c->Mode = mode;
-  c->Flag |= COPEN;
-  c->Offset = 0;
-  return c;
-}
-
 static ChanRef envopen(ChanRef c, int omode) {
-  int mode = Openmode(omode);
   if (Isdir(*c)) {
     if (omode != OREAD) Error(Eperm);
-    return opened(std::move(c), mode);
+    return Opened(std::move(c), omode);
   }
+  Openmode(omode);  // a mode that is none must not truncate
   Egrp& g = envgrp();
   if (omode & OTRUNC) {
     std::lock_guard lock(g.Lock);
@@ -115,20 +108,20 @@ static ChanRef envopen(ChanRef c, int omode) {
     std::shared_lock lock(g.Lock);
     variableof(g, *c);
   }
-  return opened(std::move(c), mode);
+  return Opened(std::move(c), omode);
 }
 
 static ChanRef envcreate(ChanRef c, std::string_view name, int omode, uint32_t) {
   if (c->Qid.Type != QTDIR) Error(Eperm);
   if (name.size() > kMaxname) Error(Enamelong);
-  int mode = Openmode(omode);
+  Openmode(omode);  // raises before anything is made
   Egrp& g = envgrp();
   {
     std::lock_guard lock(g.Lock);
     if (byname(g, name) != g.Ent.end()) Error(Eexist);
     c->Qid = add(g, name).Qid;
   }
-  return opened(std::move(c), mode);
+  return Opened(std::move(c), omode);
 }
 
 static int64_t envread(Chan& c, Buffer buf, int64_t offset) {

@@ -28,7 +28,7 @@ namespace {
 struct Pipe {
   // By the file that reads from it, data or data1.
   std::unique_ptr<Queue> queue[2] = {Qopen(kQueuesize, 0), Qopen(kQueuesize, 0)};
-  QLock lk;
+  Lock lk;
   int opened[2] = {0, 0};  // under lk: open channels on each file
 };
 }  // namespace
@@ -69,19 +69,16 @@ static int64_t pipestat(Chan& c, Buffer buf) {
 }
 
 static ChanRef pipeopen(ChanRef c, int omode) {
-  int mode = Openmode(omode);
   if (Isdir(*c)) {
     if (omode != OREAD) Error(Ebadarg);
-  } else {
-    Pipe& p = c->aux<Pipe>();
-    std::lock_guard lock(p.lk);
-    ++p.opened[fileof(*c) - Qdata0];
-    c->Iounit = Qiomaxatomic;
+    return Opened(std::move(c), omode);
   }
-  c->Mode = mode;
-  c->Flag |= COPEN;
-  c->Offset = 0;
-  return c;
+  ChanRef file = Opened(std::move(c), omode);
+  file->Iounit = Qiomaxatomic;
+  Pipe& p = file->aux<Pipe>();
+  std::lock_guard lock(p.lk);
+  ++p.opened[fileof(*file) - Qdata0];
+  return file;
 }
 
 static void pipeclose(Chan& c) {

@@ -81,10 +81,7 @@ static int64_t srvstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, srvgen)
 static ChanRef srvopen(ChanRef c, int omode) {
   if (Isdir(*c)) {
     if (omode != OREAD) Error(Eisdir);
-    c->Mode = OREAD;
-    c->Flag |= COPEN;
-    c->Offset = 0;
-    return c;
+    return Opened(std::move(c), omode);
   }
   if (omode & OTRUNC) Error(Eexist);
   if (omode & ORCLOSE) Error(Eperm);
@@ -108,9 +105,7 @@ static ChanRef srvcreate(ChanRef c, std::string_view name, int omode, uint32_t p
   if (byname(name) != r.services.end()) Error(Eexist);
   r.services.insert(r.services.begin(), {std::string(name), up->User, perm & 0777, ++r.path, {}});
   c->Qid = {.Path = r.path};
-  c->Mode = OWRITE;
-  c->Flag |= COPEN;
-  return c;
+  return Opened(std::move(c), omode);
 }
 
 static int64_t srvread(Chan& c, Buffer buf, int64_t) {

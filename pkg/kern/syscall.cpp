@@ -99,8 +99,7 @@ ChanRef Fdtochan(int64_t fd, int mode, bool chkmnt) {
   if (!c) Error(Ebadfd);
   if (chkmnt && (c->Flag & CMSG)) Error(Ebadusefd);
   if (mode < 0 || c->Mode == ORDWR) return c;
-  if (mode != c->Mode && mode != (c->Mode | OTRUNC)) Error(Ebadusefd);
-  if (mode == (OREAD | OTRUNC)) Error(Ebadusefd);
+  if ((mode & ~OTRUNC) != c->Mode || mode == (OREAD | OTRUNC)) Error(Ebadusefd);
   return c;
 }
 

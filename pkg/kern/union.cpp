@@ -109,7 +109,6 @@ int64_t readmember(Chan& c, Chan& to, Buffer buf) {
 // The next entries of a union: each member's in turn, and none of a member that
 // cannot be read.
 int64_t unionread(Chan& c, Buffer buf) {
-  std::lock_guard lock(c.Umqlock);
   while (ChanRef to = member(*c.Umh, c.Uri)) {
     int64_t n = readmember(c, *to, buf);
     if (n > 0) return n;
@@ -138,9 +137,7 @@ bool fetch(Chan& c, Buffer buf, int64_t offset) {
 void rewind(Chan& c) {
   c.Offset = c.Devoffset = 0;
   c.Dirrock.clear();
-  c.Dri = 0;
-  std::lock_guard lock(c.Umqlock);
-  c.Uri = 0;
+  c.Dri = c.Uri = 0;
   c.Umc.reset();
 }
 
