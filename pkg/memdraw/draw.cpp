@@ -219,9 +219,9 @@ bool chardraw(const Memdrawparam& par) {
 
 void Memimagedraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
                   Drawop op) {
+  if (op < Clear || op >= Ncomp) return;
   if (!mask) mask = Memopaque;
   Memdrawparam par;
-  if (op < Clear || op >= Ncomp) return;
   if (!Drawclip(dst, &r, src, &p0, mask, &p1, &par.Sr, &par.Mr)) return;
   par.Dst = dst;
   par.R = r;

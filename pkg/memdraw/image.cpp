@@ -107,22 +107,18 @@ Err Memsetchan(Memimage* i, uint32_t ch) {
   if (depth == 0) return Err("bad channel descriptor");
   i->Depth = depth;
   i->Chan = ch;
-  i->Nchan = 0;
-  i->Flags = (i->Flags & (Frepl | Fsimple)) | Fbytes;
-  for (int t = 0; t < NChan; t++) i->Shift[t] = i->Mask[t] = i->Nbits[t] = 0;
+  i->Flags &= Frepl | Fsimple;
+  for (int t = 0; t < NChan; t++) i->Shift[t] = i->Nbits[t] = 0;
 
   int shift = 0;
   for (; ch; ch >>= 8) {
     int t = TYPE(ch), n = NBITS(ch);
     if (i->Nbits[t] && t != CIgnore) return Err("bad channel string");
     i->Shift[t] = shift;
-    i->Mask[t] = (1 << n) - 1;
     i->Nbits[t] = n;
-    i->Nchan++;
     shift += n;
     if (t == CGrey) i->Flags |= Fgrey;
     if (t == CAlpha) i->Flags |= Falpha;
-    if (n != 8) i->Flags &= ~Fbytes;
   }
   return {};
 }

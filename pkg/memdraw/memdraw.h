@@ -67,13 +67,12 @@ struct Memlayer;
 // A rectangle of pixels. A row begins on a 32-bit word. Pixels below 8 bits are
 // packed from the top bit of a byte on; wider ones are little-endian integers.
 //
-// R and Clipr may be changed at will: what is drawn is always cut to both. The
-// fields from Depth to Nbits belong together; Memsetchan sets them.
+// Clipr may be any rectangle: what is drawn is always cut to R as well. Depth, Chan,
+// Shift and Nbits belong together; Memsetchan sets them.
 struct Memimage {
   Rectangle R;      // coordinates are absolute: R.Min need not be (0, 0)
   Rectangle Clipr;  // where pixels may be drawn, and read as a source or mask
   int Depth = 0;    // bits a pixel: 1, 2, 4, 8, 16, 24 or 32
-  int Nchan = 0;
   uint32_t Chan = 0;
   const Memcmap* Cmap = &Memdefcmap;
   std::shared_ptr<Memdata> Data;
@@ -81,8 +80,7 @@ struct Memimage {
   int64_t Width = 0;                // 32-bit words a row
   std::unique_ptr<Memlayer> Layer;  // only for a window
   uint32_t Flags = 0;
-  int Shift[NChan] = {};  // of each type of channel: its lowest bit in a pixel,
-  int Mask[NChan] = {};   // (1 << bits) - 1,
+  int Shift[NChan] = {};  // of each type of channel: its lowest bit in a pixel
   int Nbits[NChan] = {};  // and its bits, 0 where the image lacks it
 };
 
@@ -92,7 +90,6 @@ enum : uint32_t {
   Fsimple = 2,  // one pixel
   Fgrey = 4,    // has a grey channel
   Falpha = 8,   // has an alpha channel
-  Fbytes = 32,  // every channel has 8 bits
 };
 
 // How a window lies on its screen (pkg/memlayer works with these). A window is an
