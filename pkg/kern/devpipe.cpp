@@ -9,7 +9,8 @@
 //
 // Lock order: the pipe's lock before a queue's. Nothing sleeps while it holds it.
 
-#include <array>
+#include <atomic>
+#include <mutex>
 
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"

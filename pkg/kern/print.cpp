@@ -90,14 +90,8 @@ int Pprinttext(std::string_view text) {
   ChanRef c = errorchan();
   if (!c) return 0;
   std::string line = fmt::format("{} {}: {}", up->Text, up->Pid, text).substr(0, kProcLine);
-  int64_t offset;
-  {
-    std::scoped_lock lock(c->Lk);
-    offset = c->Offset;
-  }
   Bytes data(reinterpret_cast<const uint8_t*>(line.data()), line.size());
-  if (!Quietly([&] { Device(*c).Write(*c, data, offset); })) return 0;
-  std::scoped_lock lock(c->Lk);
+  if (!Quietly([&] { Device(*c).Write(*c, data, c->Offset); })) return 0;
   c->Offset += line.size();
   return line.size();
 }

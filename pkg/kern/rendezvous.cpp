@@ -11,21 +11,19 @@
 
 namespace kern {
 
-namespace {
-
 constexpr uint64_t kPulled = ~uint64_t(0);  // what an interrupted process gets
 
-bool noted() {
+static bool noted() {
   std::lock_guard lock(up->Rlock);
   return up->Notepending;
 }
 
-void setstate(ProcState state) {
+static void setstate(ProcState state) {
   std::lock_guard lock(up->Rlock);
   up->State = state;
 }
 
-uint64_t rendezvous(uint64_t tag, uint64_t value) {
+static uint64_t rendezvous(uint64_t tag, uint64_t value) {
   Proc& p = *up;
   Rgrp& group = *p.Rgrp;
   {
@@ -54,8 +52,6 @@ uint64_t rendezvous(uint64_t tag, uint64_t value) {
   if (std::exchange(p.rendpulled, false) && p.Quiesce && !noted()) Error(Eintr);
   return p.Rendval;
 }
-
-}  // namespace
 
 Sysresult<uint64_t> Sysrendezvous(uint64_t tag, uint64_t value) {
   return syscall([&] { return rendezvous(tag, value); });

@@ -13,12 +13,11 @@
 
 namespace kern {
 
-namespace {
-
-void checkmode(int64_t mode, int flags) {
+static void checkmode(int64_t mode, int flags) {
   if ((uint32_t(mode) & ~uint32_t(flags)) > OEXEC) Error(Ebadarg);
 }
 
+namespace {
 // Part of an open file, claimed before it is written, so that processes which
 // share the channel write one behind the other. What was not written goes back.
 class Claim {
@@ -33,8 +32,9 @@ class Claim {
   int64_t start_;
   int64_t left_;
 };
+}  // namespace
 
-int64_t readfile(Chan& c, Buffer buf, std::optional<int64_t> at) {
+static int64_t readfile(Chan& c, Buffer buf, std::optional<int64_t> at) {
   int64_t offset = at.value_or(c.Offset);
   if (offset < 0) Error(Enegoff);
   int64_t n = Device(c).Read(c, buf, offset);
@@ -42,17 +42,17 @@ int64_t readfile(Chan& c, Buffer buf, std::optional<int64_t> at) {
   return n;
 }
 
-int64_t writefile(Chan& c, Bytes data, int64_t offset) {
+static int64_t writefile(Chan& c, Bytes data, int64_t offset) {
   if (offset < 0) Error(Enegoff);
   return Device(c).Write(c, data, offset);
 }
 
 // An offset of -1 is the channel's own, which then advances.
-std::optional<int64_t> given(int64_t offset) {
+static std::optional<int64_t> given(int64_t offset) {
   return offset == -1 ? std::nullopt : std::optional(offset);
 }
 
-int64_t seek(Chan& c, int64_t offset, int64_t whence) {
+static int64_t seek(Chan& c, int64_t offset, int64_t whence) {
   if (Device(c).Dc == '|') Error("seek on a stream");
   if (whence < 0 || whence > 2) Error(Ebadarg);
   // Reading a directory at 0 starts again; nothing else is a place in it.
@@ -68,7 +68,7 @@ int64_t seek(Chan& c, int64_t offset, int64_t whence) {
 }
 
 // A file's entry goes by the name that the file was reached by.
-int64_t stat(Chan& c, Buffer buf) {
+static int64_t stat(Chan& c, Buffer buf) {
   int64_t n = Device(c).Stat(c, buf);
   Dir d;
   if (!c.Path || c.Path->S.empty() || !fcall::ConvM2D(buf.first(size_t(n)), d)) return n;
@@ -76,7 +76,7 @@ int64_t stat(Chan& c, Buffer buf) {
   return fcall::ConvD2M(d, buf);
 }
 
-int64_t wstat(Chan& c, Bytes entry) {
+static int64_t wstat(Chan& c, Bytes entry) {
   if (c.Ismtpt && fcall::GBIT16(entry.subspan(41)) > 0) {
     std::string_view path = c.Path ? c.Path->S : "<nil path>"sv;
     Namelenerror(path, path.size(), "is a mount point");
@@ -84,16 +84,14 @@ int64_t wstat(Chan& c, Bytes entry) {
   return Device(c).Wstat(c, entry);
 }
 
-void checkflag(int64_t flag) {
+static void checkflag(int64_t flag) {
   if ((flag & ~int64_t(MMASK)) || (flag & MORDER) == MORDER) Error(Ebadarg);
 }
 
-void attach(Chan& what, std::string_view onto, int64_t flag, std::string_view spec) {
+static void attach(Chan& what, std::string_view onto, int64_t flag, std::string_view spec) {
   ChanRef old = Namec(onto, Amount);
   Cmount(what, *old, int(flag), spec);
 }
-
-}  // namespace
 
 void Validstat(Bytes entry) {
   if (fcall::Statcheck(entry) < 0) Error("malformed stat buffer");

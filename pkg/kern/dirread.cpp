@@ -22,12 +22,10 @@ namespace kern {
 
 using fcall::GBIT16, fcall::GBIT32, fcall::GBIT64;
 
-namespace {
-
 // The first entry of a list of whole ones.
-Bytes first(Bytes entries) { return entries.first(GBIT16(entries) + 2u); }
+static Bytes first(Bytes entries) { return entries.first(GBIT16(entries) + 2u); }
 
-void checkentries(Bytes entries) {
+static void checkentries(Bytes entries) {
   while (!entries.empty()) {
     size_t size = entries.size() < 2 ? 0 : GBIT16(entries) + 2u;
     if (size > entries.size() || fcall::Statcheck(entries.first(size)) < 0) Error("oops in rockfix");
@@ -38,7 +36,7 @@ void checkentries(Bytes entries) {
 // The entry of a mount point as it looks with the mounted file there. Empty when
 // the entry stays: nothing is mounted, the directory is itself part of the union,
 // or the mounted file does not answer.
-std::vector<uint8_t> mountedentry(Bytes entry) {
+static std::vector<uint8_t> mountedentry(Bytes entry) {
   int type = Devno(GBIT16(entry.subspan(2)));
   uint32_t dev = GBIT32(entry.subspan(4));
   Qid qid{.Path = GBIT64(entry.subspan(13)), .Vers = GBIT32(entry.subspan(9)), .Type = entry[8]};
@@ -52,19 +50,21 @@ std::vector<uint8_t> mountedentry(Bytes entry) {
       if (Eqchantdqid(*m->To, type, dev, qid)) return {};
     }
   }
-  std::vector<uint8_t> shown;
-  Quietly([&] {
+  try {
     Dir d = Dirchanstat(*file);
     d.Name.assign(reinterpret_cast<const char*>(&entry[43]), GBIT16(entry.subspan(41)));
-    shown.resize(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() + d.Muid.size());
-    fcall::ConvD2M(d, shown);
-  });
-  return shown;
+    std::vector<uint8_t> shown(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() + d.Muid.size());
+    shown.resize(fcall::ConvD2M(d, shown));
+    return shown;
+  } catch (const Kerror& e) {
+    if (e.Text == Eintr) throw;  // or a process could not be killed while servers hang
+    return {};
+  }
 }
 
 // Moves entries from the store to buf, as the process sees them. Those in front
 // that are too long for the whole buffer stay, for a reader with a larger one.
-int64_t deliver(std::vector<uint8_t>& store, Buffer buf) {
+static int64_t deliver(std::vector<uint8_t>& store, Buffer buf) {
   size_t from = 0, to = 0, used = 0;
   while (to < store.size()) {
     Bytes entry = first(Bytes(store).subspan(to));
@@ -85,12 +85,12 @@ int64_t deliver(std::vector<uint8_t>& store, Buffer buf) {
 }
 
 // The member of a union at this place; none at the end.
-ChanRef member(Mhead& head, int i) {
+static ChanRef member(Mhead& head, int i) {
   std::shared_lock lock(head.Lock);
   return size_t(i) < head.Union.size() ? head.Union[size_t(i)]->To.share() : ChanRef();
 }
 
-int64_t readmember(Chan& c, Chan& to, Buffer buf) {
+static int64_t readmember(Chan& c, Chan& to, Buffer buf) {
   try {
     if (!c.Umc) {
       ChanRef clone = Cclone(to);
@@ -108,7 +108,7 @@ int64_t readmember(Chan& c, Chan& to, Buffer buf) {
 
 // The next entries of a union: each member's in turn, and none of a member that
 // cannot be read.
-int64_t unionread(Chan& c, Buffer buf) {
+static int64_t unionread(Chan& c, Buffer buf) {
   while (ChanRef to = member(*c.Umh, c.Uri)) {
     int64_t n = readmember(c, *to, buf);
     if (n > 0) return n;
@@ -119,7 +119,7 @@ int64_t unionread(Chan& c, Buffer buf) {
 }
 
 // Takes in the next entries of the directory, with buf as scratch. False at the end.
-bool fetch(Chan& c, Buffer buf, int64_t offset) {
+static bool fetch(Chan& c, Buffer buf, int64_t offset) {
   int64_t n;
   if (c.Umh) {
     n = unionread(c, buf);
@@ -134,14 +134,12 @@ bool fetch(Chan& c, Buffer buf, int64_t offset) {
   return n > 0;
 }
 
-void rewind(Chan& c) {
+static void rewind(Chan& c) {
   c.Offset = c.Devoffset = 0;
   c.Dirrock.clear();
   c.Dri = c.Uri = 0;
   c.Umc.reset();
 }
-
-}  // namespace
 
 int64_t Dirread(Chan& c, Buffer buf, std::optional<int64_t> at) {
   auto lock = Eqlock(c.Dirqlock);
