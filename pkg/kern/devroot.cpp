@@ -16,8 +16,6 @@ enum : uint64_t {
   Qmnt = 0x2000,
   Qindir = 0xfff,  // the place in the directory
 };
-constexpr size_t Nbootfiles = 32;
-
 static constexpr Dirtab dir(std::string_view name, uint64_t path) {
   return {name, {path, 0, QTDIR}, 0, DMDIR | 0555};
 }
@@ -29,22 +27,24 @@ constexpr Dirtab roottab[] = {
 };
 constexpr Dirtab mnttab[] = {dir("mnt", Qmnt), dir("factotum", Qmnt + 1)};
 
-// The boot directory, filled before the kernel starts.
-static std::vector<Dirtab> boottab = {dir("boot", Qboot)};
-static std::vector<std::string_view> bootcontents = {""};
+// The boot directory, filled before the kernel starts. The file in row i has the
+// qid path Qboot + i + 1.
+static std::array<Dirtab, 32> boottab = {dir("boot", Qboot)};
+static std::array<std::string_view, boottab.size()> bootcontents;
+static size_t nboot = 1;
 
 void addbootfile(std::string_view name, std::string_view contents, uint32_t perm) {
-  if (boottab.size() == Nbootfiles) Panic("too many root files");
-  uint64_t path = Qboot + boottab.size() + 1;
-  boottab.push_back({name, {path, 0, QTFILE}, int64_t(contents.size()), perm});
-  bootcontents.push_back(contents);
+  if (nboot == boottab.size()) Panic("too many root files");
+  bootcontents[nboot] = contents;
+  boottab[nboot] = {name, {Qboot + nboot + 1, 0, QTFILE}, int64_t(contents.size()), perm};
+  nboot++;
 }
 
 // The directory that a path is in, or is; empty for a path that is in none.
 static Table tableof(uint64_t path) {
   switch (path & ~Qindir) {
     case Qroot: return roottab;
-    case Qboot: return boottab;
+    case Qboot: return Table(boottab).first(nboot);
     case Qmnt: return mnttab;
   }
   return {};
@@ -83,9 +83,9 @@ static int64_t rootread(Chan& c, Buffer buf, int64_t offset) {
   uint64_t path = c.Qid.Path;
   if ((path & Qindir) == 0) return Devdirread(c, buf, {}, rootgen);
   if (Isdir(c)) return 0;
-  for (size_t i = 0; i < boottab.size(); i++)
-    if (boottab[i].Qid.Path == path) return Readstr(offset, buf, bootcontents[i]);
-  Error(Egreg);
+  uint64_t row = path - Qboot - 1;
+  if (row >= nboot) Error(Egreg);
+  return Readstr(offset, buf, bootcontents[row]);
 }
 
 static int64_t rootwrite(Chan&, Bytes, int64_t) { Error(Egreg); }

@@ -22,7 +22,7 @@ namespace kern {
 // Fills the kernel's tables; does nothing when they are filled. Hooks that
 // somebody has set stay set.
 void coresetup();
-// Starts the kernel, once: the console's queues, every device's Reset, then Init.
+// Starts the kernel, once: every device's Reset, then every device's Init.
 void Init();
 
 extern std::string Eve;      // the host owner's name; set before Init

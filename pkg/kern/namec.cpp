@@ -24,7 +24,7 @@ constexpr size_t DIRSIZE = 113;     // a packed entry with names of usual length
 
 std::string_view validname0(std::string_view name, bool slashok) {
   name = name.substr(0, name.find('\0'));
-  if (name.size() > MAXNAME) Error("name too long");
+  if (name.size() > MAXNAME) Error(Enamelong);
   for (unsigned char c : name)
     if (c < 0x20 || c == 0x7F || (c == '/' && !slashok)) {
       constexpr std::string_view what = "bad character in file name: ";

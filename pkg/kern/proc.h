@@ -82,9 +82,10 @@ std::shared_ptr<Proc> Procinit0();
 std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn);
 // Starts the task of a prepared process: it runs p->Fn and then ends.
 void Osproc(std::shared_ptr<Proc> p);
-// Releases the caller's groups and directories. Procleave does only that, for a
-// task that goes on; Pexit also ends the task, from any depth.
+// Releases the caller's groups and directories.
 void Procleave();
+// Ends a process that Osproc has started, from any depth: its stack unwinds, and
+// then it leaves.
 [[noreturn]] void Pexit();
 
 uint32_t Seconds();                       // since 1970
