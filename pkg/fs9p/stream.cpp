@@ -1,0 +1,31 @@
+#include "pkg/fs9p/stream.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/text.h"
+
+namespace fs9p {
+
+Socket::~Socket() { close(fd_); }
+
+base::Result<size_t> Socket::read(std::span<uint8_t> buf) {
+  for (;;) {
+    ssize_t n = recv(fd_, buf.data(), buf.size(), 0);
+    if (n >= 0) return size_t(n);
+    if (errno != EINTR) return base::Err(base::hosterror(errno));
+  }
+}
+
+base::Err Socket::write(std::span<const uint8_t> bytes) {
+  while (!bytes.empty()) {
+    ssize_t n = send(fd_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (n >= 0) bytes = bytes.subspan(size_t(n));
+    else if (errno != EINTR) return base::Err(base::hosterror(errno));
+  }
+  return {};
+}
+
+}  // namespace fs9p
