@@ -321,6 +321,49 @@ TEST_F(Bridge, RendersOnEveryCall) {
   EXPECT_EQ(frames, 4);
 }
 
+// What each geometry kind says in the fields of a sprite, in the order of the record.
+TEST_F(Bridge, GeometryTravelsInTheFieldsOfASprite) {
+  runtime::RenderTables tables;
+  tables.Vertices.resize(20);
+  tables.Depths.resize(20);
+  tables.Attributes.resize(20);
+  tables.BodyVertices.resize(20);
+  tables.Indices.resize(30);
+  tables.BodyParams.resize(6);
+  tables.Views.resize(8);
+  tables.Palettes.resize(10);
+  struct Case {
+    runtime::RenderKind kind;
+    uint32_t texture, flags;
+    std::array<float, 8> places;  // source, then destination
+    float pivot;
+  };
+  const Case cases[] = {
+      {runtime::RenderTriangles, 12, 3, {}, 0},
+      {runtime::RenderDepthTriangles, 12, 3, {}, 0},
+      {runtime::RenderDepthMesh, 9, 3, {12}, 0},
+      {runtime::RenderDepthMeshIndexed, 9, 6, {12, 24, 3}, 0},
+      {runtime::RenderDepthBodyMesh, 9, 6, {12, 24, 3, 5, 7, 1}, 0},
+      {runtime::RenderDepthSkinnedMesh, 9, 6, {0x1p24f, 24, 2, 8, 5, 7}, 1},
+  };
+  for (const Case& c : cases) {
+    player->draw = [&](runtime::RenderWriter& frame) {
+      runtime::RenderCommand piece{.Kind = c.kind, .Layer = -1, .TextureID = 9, .A = 0.5};
+      piece.First = 12, piece.Count = 3, piece.FirstIndex = 24, piece.IndexCount = 6;
+      piece.Body = 5, piece.View = 7, piece.Cull = 1;
+      piece.Mesh = (1 << 24) + 1, piece.FirstJoint = 2, piece.JointCount = 8;
+      EXPECT_EQ(frame.Geometry(piece, tables).text(), "");
+    };
+    GameRenderCommandV2 out;
+    ASSERT_EQ(game_render_commands_v2(game, &out, 1, &need), GAME_STATUS_OK);
+    EXPECT_EQ(out.texture_id, c.texture) << c.kind;
+    EXPECT_EQ(out.flags, c.flags) << c.kind;
+    EXPECT_EQ(std::memcmp(&out.source_x, c.places.data(), sizeof c.places), 0) << c.kind;
+    EXPECT_EQ(out.pivot_x, c.pivot) << c.kind;
+    EXPECT_EQ(out.opacity, 0.5) << c.kind;
+  }
+}
+
 TEST_F(Bridge, AFaultBecomesAStatus) {
   player->draw = [](auto&) { throw std::out_of_range("index 7"); };
   EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);

@@ -16,29 +16,65 @@ GameRenderCommandV1 rectangle(const RenderCommand& c) {
   return {sizeof(GameRenderCommandV1), c.Kind, c.Layer, 0, c.X, c.Y, c.W, c.H, c.R, c.G, c.B, c.A};
 }
 
+// The geometry kinds keep their places in fields that are named for a sprite; game_api.h
+// has the table.
 GameRenderCommandV2 command(const RenderCommand& c) {
-  return {.struct_size = sizeof(GameRenderCommandV2),
-          .kind = c.Kind,
-          .layer = c.Layer,
-          .texture_id = c.TextureID,
-          .flags = 0,
-          .source_x = c.SourceX,
-          .source_y = c.SourceY,
-          .source_width = c.SourceW,
-          .source_height = c.SourceH,
-          .x = c.X,
-          .y = c.Y,
-          .width = c.W,
-          .height = c.H,
-          .r = c.R,
-          .g = c.G,
-          .b = c.B,
-          .opacity = c.A,
-          .rotation = c.Rotation,
-          .pivot_x = c.PivotX,
-          .pivot_y = c.PivotY,
-          .offset_x = c.OffsetX,
-          .offset_y = c.OffsetY};
+  GameRenderCommandV2 out{};
+  out.struct_size = sizeof out;
+  out.kind = c.Kind;
+  out.layer = c.Layer;
+  out.texture_id = c.TextureID;
+  out.r = c.R;
+  out.g = c.G;
+  out.b = c.B;
+  out.opacity = c.A;
+  switch (c.Kind) {
+    case runtime::RenderTriangles:
+    case runtime::RenderDepthTriangles:
+      out.texture_id = c.First;
+      out.flags = c.Count;
+      break;
+    case runtime::RenderDepthMesh:
+      out.flags = c.Count;
+      out.source_x = float(c.First);
+      break;
+    case runtime::RenderDepthMeshIndexed:
+    case runtime::RenderDepthBodyMesh:
+      out.flags = c.IndexCount;
+      out.source_x = float(c.First);
+      out.source_y = float(c.FirstIndex);
+      out.source_width = float(c.Count);
+      if (c.Kind == runtime::RenderDepthMeshIndexed) break;
+      out.source_height = float(c.Body);
+      out.x = float(c.View);
+      out.y = float(c.Cull);
+      break;
+    case runtime::RenderDepthSkinnedMesh:
+      out.flags = c.IndexCount;
+      out.source_x = float(c.Mesh);
+      out.source_y = float(c.FirstIndex);
+      out.source_width = float(c.FirstJoint);
+      out.source_height = float(c.JointCount);
+      out.x = float(c.Body);
+      out.y = float(c.View);
+      out.pivot_x = float(c.Cull);
+      break;
+    default:
+      out.source_x = c.SourceX;
+      out.source_y = c.SourceY;
+      out.source_width = c.SourceW;
+      out.source_height = c.SourceH;
+      out.x = c.X;
+      out.y = c.Y;
+      out.width = c.W;
+      out.height = c.H;
+      out.rotation = c.Rotation;
+      out.pivot_x = c.PivotX;
+      out.pivot_y = c.PivotY;
+      out.offset_x = c.OffsetX;
+      out.offset_y = c.OffsetY;
+  }
+  return out;
 }
 
 // choose: the part of the frame that the host can draw.

@@ -1,8 +1,8 @@
 // Nothing that the host sends reaches the game unchecked, and a batch is taken whole or
 // not at all: every record is checked before the first one is recorded or delivered.
 //
-// Frames are drawn into two lists in turn. The bridge reads one while the game draws
-// the next, and both keep their storage, so a steady game allocates nothing.
+// A frame is drawn beside the one that is shown, and takes its place when it is complete.
+// Both keep their storage, so a steady game allocates nothing.
 
 #include "api/runtime/instance.h"
 
@@ -13,48 +13,6 @@ namespace runtime {
 namespace {
 
 constexpr base::ErrorValue ErrLifecycle{"invalid lifecycle event"};
-
-class FrameWriter : public RenderWriter {
- public:
-  explicit FrameWriter(std::vector<RenderCommand>& commands) : commands_(commands) {}
-
-  Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b, float a) override {
-    return add({.Kind = RenderRect, .Layer = layer, .X = x, .Y = y, .W = w, .H = h, .R = r, .G = g, .B = b, .A = a});
-  }
-
-  Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-             float h, float opacity, float rotation, float pivotX, float pivotY) override {
-    RenderCommand sprite = textured(RenderSprite, layer, texture, sx, sy, sw, sh, x, y, w, h, opacity);
-    sprite.Rotation = rotation;
-    sprite.PivotX = pivotX;
-    sprite.PivotY = pivotY;
-    return add(sprite);
-  }
-
-  Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w, float h,
-           float opacity, float offsetX, float offsetY) override {
-    RenderCommand tile = textured(RenderTile, layer, texture, sx, sy, sw, sh, x, y, w, h, opacity);
-    tile.OffsetX = offsetX;
-    tile.OffsetY = offsetY;
-    return add(tile);
-  }
-
- private:
-  static RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float sx, float sy, float sw,
-                                float sh, float x, float y, float w, float h, float opacity) {
-    return {kind, layer, texture, x, y, w, h, 1, 1, 1, opacity, sx, sy, sw, sh};
-  }
-
-  Err add(const RenderCommand& c) {
-    for (float v : {c.X, c.Y, c.W, c.H, c.R, c.G, c.B, c.A, c.SourceX, c.SourceY, c.SourceW, c.SourceH, c.Rotation,
-                    c.PivotX, c.PivotY, c.OffsetX, c.OffsetY})
-      if (!std::isfinite(v)) return base::errorf("render command with a number that is not finite");
-    commands_.push_back(c);
-    return {};
-  }
-
-  std::vector<RenderCommand>& commands_;
-};
 
 template <class Event>
 void inorder(std::vector<Event>& events) {
@@ -151,12 +109,11 @@ Err Instance::Update() {
 
 Result<std::span<const RenderCommand>> Instance::Render() {
   if (closed_) return ErrClosed;
-  frame_ = 1 - frame_;
-  std::vector<RenderCommand>& commands = frames_[frame_];
-  commands.clear();
-  FrameWriter writer(commands);
-  if (Err err = game_->Render(writer)) return err;
-  return std::span<const RenderCommand>(commands);
+  Frame& frame = frames_[1 - shown_];
+  frame.Clear();
+  if (Err err = game_->Render(frame)) return err;
+  shown_ = 1 - shown_;
+  return std::span(frame.Commands());
 }
 
 Result<size_t> Instance::AudioEventCount() const {

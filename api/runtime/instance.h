@@ -13,6 +13,7 @@
 #include <span>
 #include <vector>
 
+#include "api/runtime/frame.h"
 #include "api/runtime/runtime.h"
 
 namespace runtime {
@@ -23,23 +24,6 @@ inline constexpr base::ErrorValue ErrInvalidSafeArea{
     "invalid lifecycle event: the safe area must be a non-empty rectangle inside the virtual screen"};
 
 inline constexpr size_t kMaxAudioEvents = 64;  // waiting for the host; the surplus is dropped
-
-enum RenderKind : uint32_t {
-  RenderRect = GAME_RENDER_RECT,
-  RenderSprite = GAME_RENDER_SPRITE,
-  RenderTile = GAME_RENDER_TILE,
-};
-
-struct RenderCommand {
-  RenderKind Kind{};
-  int32_t Layer = 0;
-  uint32_t TextureID = 0;
-  float X = 0, Y = 0, W = 0, H = 0;                          // destination
-  float R = 0, G = 0, B = 0, A = 0;                          // colour
-  float SourceX = 0, SourceY = 0, SourceW = 0, SourceH = 0;  // part of the texture
-  float Rotation = 0, PivotX = 0, PivotY = 0;
-  float OffsetX = 0, OffsetY = 0;
-};
 
 class Instance {
  public:
@@ -53,9 +37,10 @@ class Instance {
   Err Lifecycle(const LifecycleEvent& event);
   Err Update();  // one fixed step
 
-  // Makes the game draw a frame. The commands stay readable while the next frame is
-  // drawn, and until the one after it begins.
+  // Makes the game draw a frame, and gives its commands. They and the tables that they
+  // point into stay readable until the next frame is drawn to its end.
   Result<std::span<const RenderCommand>> Render();
+  const RenderTables& Tables() const { return frames_[shown_].Tables(); }  // of the last good frame
 
   Result<size_t> AudioEventCount() const;
   Result<std::vector<AudioEvent>> DrainAudio(size_t capacity);  // all, or none and an error
@@ -79,9 +64,9 @@ class Instance {
   AudioServiceGame* const audioservice_;
 
   uint32_t width_, height_;        // the viewport that the game last accepted
-  std::vector<AudioEvent> audio_;    // waiting for the host
-  std::array<std::vector<RenderCommand>, 2> frames_;
-  size_t frame_ = 0;  // the one drawn last
+  std::vector<AudioEvent> audio_;  // waiting for the host
+  std::array<Frame, 2> frames_;    // one is shown while the game draws the other
+  size_t shown_ = 0;
   bool closed_ = false;
 };
 

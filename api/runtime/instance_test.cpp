@@ -136,23 +136,49 @@ TEST_F(InstanceTest, KeepsSixtyFourSounds) {
   EXPECT_EQ(CheckAudioEvents({&unknown, 1}, ~0ull).text(), "unknown audio event kind 8");
 }
 
-TEST_F(InstanceTest, AFrameOutlivesTheNextOne) {
+TEST_F(InstanceTest, AFailedFrameLeavesTheLastOneShown) {
   player->draw = [](RenderWriter& frame) {
     EXPECT_TRUE(frame.Rect(0, INFINITY, 0, 1, 1, 0, 0, 0, 1));
     EXPECT_FALSE(frame.Tile(2, 7, 1, 2, 3, 4, 5, 6, 7, 8, 0.5, 9, 10));
-    return Err();
+    return frame.Geometry({.Kind = RenderTriangles, .Count = 3}, {.Vertices = {{1, 2}, {3, 4}, {5, 6}}});
   };
-  auto first = *game->Render();
+  auto shown = *game->Render();
   player->draw = [](RenderWriter& frame) {
     frame.Rect(0, 0, 0, 1, 1, 0, 0, 0, 1);
     return base::errorf("out of paint");
   };
-  EXPECT_EQ(game->Render().err().text(), "out of paint");
-  ASSERT_EQ(first.size(), 1u);
-  EXPECT_EQ(first[0].Kind, RenderTile);
-  EXPECT_EQ(first[0].SourceH, 4);
-  EXPECT_EQ(first[0].H, 8);
-  EXPECT_EQ(first[0].OffsetY, 10);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(game->Render().err().text(), "out of paint");
+  ASSERT_EQ(shown.size(), 2u);
+  EXPECT_EQ(shown[0].Kind, RenderTile);
+  EXPECT_EQ(shown[0].SourceH, 4);
+  EXPECT_EQ(shown[0].H, 8);
+  EXPECT_EQ(shown[0].OffsetY, 10);
+  ASSERT_EQ(game->Tables().Vertices.size(), 3u);
+  EXPECT_EQ(game->Tables().Vertices[2].Y, 6);
+}
+
+TEST(Frame, PiecesOfGeometryShareTheTables) {
+  Frame frame;
+  RenderTables flat{.Vertices = {{0, 0}, {1, 0}, {0, 1}}};
+  RenderTables deep = flat;
+  deep.Depths = {1, 2, 3};
+  deep.Attributes.resize(3);
+  deep.Indices = {0, 1, 2, 2, 1, 0};
+  EXPECT_FALSE(frame.Geometry({.Kind = RenderTriangles, .Count = 3}, flat));
+  EXPECT_TRUE(frame.Tables().Depths.empty());
+  RenderCommand mesh{.Kind = RenderDepthMeshIndexed, .Count = 3, .FirstIndex = 3, .IndexCount = 3};
+  EXPECT_FALSE(frame.Geometry(mesh, deep));
+  EXPECT_FALSE(frame.Geometry(mesh, deep));
+  EXPECT_FALSE(frame.Geometry({.Kind = RenderTriangles, .Count = 3}, flat));
+  EXPECT_EQ(frame.Commands()[2].First, 6u);
+  EXPECT_EQ(frame.Commands()[2].FirstIndex, 9u);
+  EXPECT_EQ(frame.Tables().Depths, (std::vector<float>{0, 0, 0, 1, 2, 3, 1, 2, 3, 0, 0, 0}));
+  EXPECT_EQ(frame.Tables().Attributes.size(), 12u);
+
+  EXPECT_TRUE(frame.Geometry({.Kind = RenderTriangles, .First = 0xFFFFFFFF, .Count = 2}, flat));
+  EXPECT_TRUE(frame.Geometry({.Kind = RenderDepthTriangles, .Count = 3}, flat)) << "without depths";
+  EXPECT_TRUE(frame.Geometry({.Kind = RenderDepthSkinnedMesh}, deep)) << "without a place";
+  EXPECT_EQ(frame.Commands().size(), 4u);
 }
 
 TEST_F(InstanceTest, ClosesOnce) {

@@ -21,6 +21,7 @@
 #include "api/runtime/framebuffer.h"
 #include "api/runtime/host.h"
 #include "api/runtime/raw_input.h"
+#include "api/runtime/render.h"
 #include "base/error.h"
 
 namespace runtime {
@@ -84,20 +85,6 @@ struct AudioEvent {
   AudioKind Kind{};
   uint32_t SoundID = 0, LoopID = 0;
   float Volume = 0;
-};
-
-// A frame being drawn. Numbers that are not finite are refused, and the command is
-// left out.
-class RenderWriter {
- public:
-  virtual ~RenderWriter() = default;
-  virtual Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b, float a) = 0;
-  // The part sx, sy, sw, sh of the texture at x, y, w, h, turned around the pivot.
-  virtual Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                     float h, float opacity, float rotation, float pivotX, float pivotY) = 0;
-  // The area x, y, w, h filled with that part again and again, from an offset.
-  virtual Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                   float h, float opacity, float offsetX, float offsetY) = 0;
 };
 
 class Game {
