@@ -33,6 +33,7 @@ typedef uint64_t Halves __attribute__((vector_size(16)));
 
 constexpr uint32_t kOpaque = 0xFF000000;
 constexpr uint64_t kOpaque2 = 0xFF000000FF000000;  // two of them
+constexpr uint32_t kWhole = 0xFFFFFFFF;            // a mask that lets four pixels through
 
 Lanes even(Quad q) { return Lanes(q & 0x00FF00FF); }
 Lanes odd(Quad q) { return Lanes(q) >> 8; }
@@ -90,21 +91,26 @@ template <int op, bool masked>
 void blendrow(uint32_t* d, const uint32_t* s, const uint8_t* m, int n, uint32_t dsolid,
               uint32_t ssolid) {
   infours(n, [=](int k, auto count) {
-    Quad sq = {}, dq = {};
-    uint32_t levels = masked ? 0 : 0xFFFFFFFF;
-    std::memcpy(&sq, s + k, 4 * count);
-    std::memcpy(&dq, d + k, 4 * count);
+    uint32_t levels = masked ? 0 : kWhole;
     if (masked) std::memcpy(&levels, m + k, count);
+    if (levels == 0 && op & DoutS) return;
+    Quad sq = {}, dq = {};
+    std::memcpy(&sq, s + k, 4 * count);
     sq |= ssolid;
-    // Most of a picture is opaque or clear, and drawn over something needs no sums.
-    if (op == SoverD) {
+
+    // Most of a picture is opaque or clear and needs no sums.
+    bool opaque = ssolid;
+    if (op == SoverD && !opaque) {
       Halves h = Halves(sq);
-      if (levels == 0 || (h[0] | h[1]) == 0) return;
-      if (levels == 0xFFFFFFFF && (h[0] & h[1] & kOpaque2) == kOpaque2) {
-        std::memcpy(d + k, &sq, 4 * count);
-        return;
-      }
+      if ((h[0] | h[1]) == 0) return;
+      opaque = (h[0] & h[1] & kOpaque2) == kOpaque2;
     }
+    if (levels == kWhole && (op == S || (op == SoverD && opaque))) {
+      std::memcpy(d + k, &sq, 4 * count);
+      return;
+    }
+
+    std::memcpy(&dq, d + k, 4 * count);
     dq = blend<op, masked>(sq, dq | dsolid, masked ? spread(levels) : Lanes{} + 255);
     std::memcpy(d + k, &dq, 4 * count);
   });
