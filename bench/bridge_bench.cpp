@@ -18,7 +18,8 @@ constexpr size_t kFrame = size_t(kWidth) * kHeight * 4;
 uint64_t start() {
   std::string arguments("bench\0\0", 7);
   for (int id = 1; id <= 8; ++id) {
-    std::string fill = R"({"step": 1, "fill": {"id": ID, "width": 1920, "height": 1080, "pixel": 1}})";
+    std::string fill =
+        R"({"step": 1, "fill": {"id": ID, "width": 1920, "height": 1080, "pixel": 1}})";
     arguments += fill.replace(fill.find("ID"), 2, std::to_string(id)) + '\0';
   }
   GameConfigV2 config{};
@@ -53,7 +54,8 @@ void CopyFrame(benchmark::State& state) {
   std::vector<uint8_t> to(kFrame);
   GameRectV1 all{0, 0, kWidth, kHeight};
   for (auto _ : state)
-    if (game_framebuffer_copy_v1(game, 1, 1, &all, to.data(), kWidth * 4, to.size()) != GAME_STATUS_OK)
+    if (game_framebuffer_copy_v1(game, 1, 1, &all, to.data(), kWidth * 4, to.size()) !=
+        GAME_STATUS_OK)
       state.SkipWithError("the copy failed");
   state.SetBytesProcessed(state.iterations() * kFrame);
   game_destroy(game);

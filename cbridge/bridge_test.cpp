@@ -41,7 +41,9 @@ struct Player : runtime::Game,
     config = c;
     return {};
   }
-  Err Init(uint64_t seed, uint32_t, uint32_t) override { return seed == 13 ? base::errorf("bad luck") : Err(); }
+  Err Init(uint64_t seed, uint32_t, uint32_t) override {
+    return seed == 13 ? base::errorf("bad luck") : Err();
+  }
   Err HandleInput(std::span<const runtime::InputEvent> events) override {
     inputs = events.size();
     return answer;
@@ -79,7 +81,9 @@ struct Assets : runtime::AssetService {
     if (handle != 1) return {0, runtime::ErrAssetNotFound};
     return {"asset"s.copy(reinterpret_cast<char*>(to.data()), to.size()), {}};
   }
-  Err CloseFile(uint64_t handle) override { return handle == 1 ? Err() : Err(runtime::ErrAssetNotFound); }
+  Err CloseFile(uint64_t handle) override {
+    return handle == 1 ? Err() : Err(runtime::ErrAssetNotFound);
+  }
   Err Close() override { return fail ? base::errorf("a file does not close") : Err(); }
 };
 
@@ -117,9 +121,10 @@ struct Bridge : testing::Test {
 
   void SetUp() override { start(kAll); }
   void start(uint64_t capabilities) {
-    Register({newplayer, capabilities, []() -> base::Result<std::unique_ptr<runtime::AssetService>> {
-                return std::unique_ptr<runtime::AssetService>(new Assets);
-              }});
+    Register(
+        {newplayer, capabilities, []() -> base::Result<std::unique_ptr<runtime::AssetService>> {
+           return std::unique_ptr<runtime::AssetService>(new Assets);
+         }});
     ASSERT_EQ(create(config(), "", &game), GAME_STATUS_OK);
   }
   std::string lasterror() {
@@ -140,7 +145,8 @@ TEST(Register, RefusesWhatIsNotTheApplications) {
   EXPECT_EQ(handle, 77u);
   EXPECT_DEATH(Register({}), "cbridge: invalid configuration");
   EXPECT_DEATH(Register({newplayer, GAME_CAPABILITY_RENDER}), "cbridge: invalid configuration");
-  EXPECT_DEATH(Register({newplayer, GAME_CAPABILITY_TILE_COLOURS << 1}), "cbridge: invalid configuration");
+  EXPECT_DEATH(Register({newplayer, GAME_CAPABILITY_TILE_COLOURS << 1}),
+               "cbridge: invalid configuration");
   Register({newplayer, 0x7E00303F4});
   EXPECT_EQ(game_abi_capabilities(), 0x7E00303FFu);
 }
@@ -182,7 +188,8 @@ TEST_F(Bridge, SplitsTheArguments) {
   EXPECT_EQ(create(config(), "a\0\0"s), GAME_STATUS_OK);
   EXPECT_EQ(player->config.Args, (Texts{"a", ""}));
   EXPECT_EQ(create(config(), "a\0b"s), GAME_STATUS_INVALID_ARGUMENT);
-  EXPECT_EQ(create(config(), std::string(GAME_ARGUMENTS_MAX_BYTES + 1, '\0')), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(create(config(), std::string(GAME_ARGUMENTS_MAX_BYTES + 1, '\0')),
+            GAME_STATUS_INVALID_ARGUMENT);
 
   testing::internal::CaptureStderr();
   EXPECT_EQ(create(config(), "morvane\0/home/caf\xe9\0"s), GAME_STATUS_INVALID_ARGUMENT);
@@ -216,7 +223,8 @@ TEST_F(Bridge, HandlesAreNeverUsedAgain) {
 TEST_F(Bridge, DestroyWakesTheTasksWhateverTheAssetsSay) {
   std::shared_ptr<Player> kept = player;
   auto task = base::spawn("ask", [&] {
-    EXPECT_TRUE(is(kept->host.Clipboard(std::chrono::nanoseconds(0)).err(), runtime::ErrHostClosed));
+    EXPECT_TRUE(
+        is(kept->host.Clipboard(std::chrono::nanoseconds(0)).err(), runtime::ErrHostClosed));
   });
   while (kept->host.Take(0, 0).count == 0) std::this_thread::yield();
   Assets::fail = true;
@@ -237,7 +245,8 @@ TEST_F(Bridge, InputIsRefusedWhole) {
       {GAME_STATUS_ABI_MISMATCH, "input struct size mismatch", [](auto& e) { e.struct_size = 44; }},
       {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.kind = 4; }},
       {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.flags = 1; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.kind = 3, e.flags = 4; }},
+      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event",
+       [](auto& e) { e.kind = 3, e.flags = 4; }},
       {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.value = INFINITY; }},
       {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.reserved = 1; }},
       {GAME_STATUS_OK, "", [](auto& e) { e.kind = 3, e.flags = 3; }},
@@ -253,7 +262,8 @@ TEST_F(Bridge, InputIsRefusedWhole) {
   EXPECT_EQ(game_submit_input(game, nullptr, 0), GAME_STATUS_OK);
   EXPECT_EQ(player->inputs, 0u);
   EXPECT_EQ(game_submit_input(game, nullptr, 1), GAME_STATUS_INVALID_ARGUMENT);
-  EXPECT_EQ(game_submit_input(game, &action, GAME_INPUT_MAX_EVENTS + 1), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_submit_input(game, &action, GAME_INPUT_MAX_EVENTS + 1),
+            GAME_STATUS_INVALID_ARGUMENT);
 }
 
 TEST_F(Bridge, RawPayloadsLieInsideTheBuffer) {
@@ -267,7 +277,8 @@ TEST_F(Bridge, RawPayloadsLieInsideTheBuffer) {
   EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 4), GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(lasterror(), "invalid raw input event");
   text.payload_offset = 0xFFFFFFFF;
-  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_INVALID_ARGUMENT) << "no wrapping";
+  EXPECT_EQ(game_submit_raw_input_v1(game, &text, 1, bytes, 5), GAME_STATUS_INVALID_ARGUMENT)
+      << "no wrapping";
   EXPECT_EQ(game_submit_raw_input_v1(game, &text, GAME_RAW_INPUT_MAX_EVENTS + 1, bytes, 5),
             GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(lasterror(), "bad raw input buffers");
@@ -389,17 +400,20 @@ TEST_F(Bridge, Framebuffers) {
 
   GameRectV1 rect;
   uint32_t generation = 0;
-  EXPECT_EQ(game_framebuffer_dirty_v1(game, 5, nullptr, 0, &need, &generation), GAME_STATUS_BUFFER_TOO_SMALL);
+  EXPECT_EQ(game_framebuffer_dirty_v1(game, 5, nullptr, 0, &need, &generation),
+            GAME_STATUS_BUFFER_TOO_SMALL);
   EXPECT_EQ(need, 1u);
   EXPECT_EQ(generation, 1u);
   EXPECT_EQ(game_framebuffer_dirty_v1(game, 5, &rect, 1, &need, &generation), GAME_STATUS_OK);
   EXPECT_EQ(rect.width, 4);
-  EXPECT_EQ(game_framebuffer_dirty_v1(game, 6, &rect, 1, &need, &generation), GAME_STATUS_NOT_FOUND);
+  EXPECT_EQ(game_framebuffer_dirty_v1(game, 6, &rect, 1, &need, &generation),
+            GAME_STATUS_NOT_FOUND);
   EXPECT_EQ(lasterror(), "no framebuffer 6");
 
   uint8_t pixels[64];
   EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, 64), GAME_STATUS_OK);
-  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, 63), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, 63),
+            GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 1, &rect, pixels, 16, (UINT64_C(1) << 40) + 1),
             GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(game_framebuffer_copy_v1(game, 5, 0, &rect, pixels, 16, 64), GAME_STATUS_NOT_FOUND);
@@ -412,7 +426,8 @@ TEST_F(Bridge, HostRequestsNeedOneCapabilityOfMany) {
   start(GAME_CAPABILITY_NOTIFICATIONS);
   EXPECT_EQ(game_host_requests_v1(game, nullptr, 0, &need, nullptr, 0, &bytes), GAME_STATUS_OK);
   start(GAME_CAPABILITY_FRAMEBUFFERS);
-  EXPECT_EQ(game_host_requests_v1(game, nullptr, 0, &need, nullptr, 0, &bytes), GAME_STATUS_UNSUPPORTED);
+  EXPECT_EQ(game_host_requests_v1(game, nullptr, 0, &need, nullptr, 0, &bytes),
+            GAME_STATUS_UNSUPPORTED);
 }
 
 TEST_F(Bridge, Sounds) {
@@ -428,7 +443,8 @@ TEST_F(Bridge, Sounds) {
   EXPECT_EQ(game_audio_service_suspend_v1(game, 2), GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(game_audio_service_suspend_v1(game, 1), GAME_STATUS_OK);
   player->answer = base::errorf("no device");
-  EXPECT_EQ(game_audio_service_initialize_v1(game, "/", 1), GAME_STATUS_UNSUPPORTED) << "the host plays instead";
+  EXPECT_EQ(game_audio_service_initialize_v1(game, "/", 1), GAME_STATUS_UNSUPPORTED)
+      << "the host plays instead";
   EXPECT_EQ(lasterror(), "no device");
   EXPECT_EQ(game_audio_service_reopen_v1(game), GAME_STATUS_GAME_ERROR);
 
@@ -436,14 +452,16 @@ TEST_F(Bridge, Sounds) {
   player->sounds = {{runtime::AudioPauseLoop, 0, 0, 0}};
   game_update(game);
   EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_GAME_ERROR);
-  EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_OK) << "the refused ones are gone";
+  EXPECT_EQ(game_audio_events_v1(game, events, 64, &need), GAME_STATUS_OK)
+      << "the refused ones are gone";
   EXPECT_EQ(game_audio_service_reopen_v1(game), GAME_STATUS_UNSUPPORTED);
 }
 
 TEST_F(Bridge, AssetFiles) {
   GameAssetInfoV1 info{};
   uint64_t asset = 0;
-  EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_INVALID_ARGUMENT) << "no struct_size";
+  EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_INVALID_ARGUMENT)
+      << "no struct_size";
   info.struct_size = sizeof info;
   EXPECT_EQ(game_asset_open_v1(game, 8, &info, &asset), GAME_STATUS_NOT_FOUND);
   EXPECT_EQ(lasterror(), "asset not found: 8");
@@ -452,7 +470,8 @@ TEST_F(Bridge, AssetFiles) {
 
   uint8_t bytes[16];
   need = 99;
-  EXPECT_EQ(game_asset_read_v1(game, asset, bytes, GAME_ASSET_MAX_READ_BYTES + 1, &need), GAME_STATUS_INVALID_ARGUMENT);
+  EXPECT_EQ(game_asset_read_v1(game, asset, bytes, GAME_ASSET_MAX_READ_BYTES + 1, &need),
+            GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(need, 99u);
   EXPECT_EQ(game_asset_read_v1(game, asset, bytes, 16, &need), GAME_STATUS_OK);
   EXPECT_EQ(need, 5u);
@@ -484,16 +503,19 @@ TEST_F(Bridge, NoRecordEndsTheProcess) {
   for (int i = 0; i < 50000; ++i) {
     GameRawInputV1 raw;
     scramble(raw);
-    accepted += game_submit_raw_input_v1(game, &raw, 1, payload.data(), payload.size()) == GAME_STATUS_OK;
+    accepted +=
+        game_submit_raw_input_v1(game, &raw, 1, payload.data(), payload.size()) == GAME_STATUS_OK;
     GameInputV1 input;
     scramble(input);
     game_submit_input(game, &input, 1);
     GameLifecycleV1 event;
     scramble(event);
     game_lifecycle(game, &event);
-    GameRectV1 rect{int32_t(random() % 40) - 10, int32_t(random()), int32_t(random() % 20), int32_t(random() % 20)};
+    GameRectV1 rect{int32_t(random() % 40) - 10, int32_t(random()), int32_t(random() % 20),
+                    int32_t(random() % 20)};
     if (i % 2) rect.y %= 16;
-    game_framebuffer_copy_v1(game, 5, 1, &rect, pixels.data(), random() % 100, random() % pixels.size());
+    game_framebuffer_copy_v1(game, 5, 1, &rect, pixels.data(), random() % 100,
+                             random() % pixels.size());
   }
   EXPECT_GT(accepted, 100);
 }

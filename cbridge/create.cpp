@@ -18,7 +18,8 @@ using runtime::InputEvent;
 using runtime::RawInput;
 
 bool versionfits(uint32_t version, uint32_t oldest) {
-  return GAME_ABI_MAJOR(version) == GAME_ABI_MAJOR(GAME_ABI_VERSION) && GAME_ABI_MINOR(version) >= oldest &&
+  return GAME_ABI_MAJOR(version) == GAME_ABI_MAJOR(GAME_ABI_VERSION) &&
+         GAME_ABI_MINOR(version) >= oldest &&
          GAME_ABI_MINOR(version) <= GAME_ABI_MINOR(GAME_ABI_VERSION);
 }
 
@@ -33,8 +34,9 @@ bool reservedfree(const Record& record) {
 // nothing there.
 uint64_t hostcapabilities(uint64_t reported, uint32_t version) {
   // The minor version that brought each bit.
-  constexpr uint8_t since[] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  6,  7,  8,  9,  9,  10, 11, 12, 13, 14, 15,
-                               16, 17, 18, 19, 20, 21, 22, 23, 23, 24, 24, 25, 26, 27, 29, 29, 30, 32, 33, 34, 35, 36};
+  constexpr uint8_t since[] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  6,  7,  8,  9,
+                               9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23,
+                               23, 24, 24, 25, 26, 27, 29, 29, 30, 32, 33, 34, 35, 36};
   static_assert(GAME_CAPABILITY_TILE_COLOURS == UINT64_C(1) << (std::size(since) - 1));
   for (size_t bit = 0; bit < std::size(since); ++bit)
     if (since[bit] > GAME_ABI_MINOR(version)) reported &= ~(UINT64_C(1) << bit);
@@ -47,7 +49,9 @@ std::optional<std::vector<std::string>> splitarguments(std::string_view block) {
   while (!block.empty()) {
     size_t end = block.find('\0');
     std::string_view argument = block.substr(0, end);
-    const char* wrong = end == block.npos ? "has no end" : base::validutf8(argument) ? nullptr : "is not UTF-8";
+    const char* wrong = end == block.npos           ? "has no end"
+                        : base::validutf8(argument) ? nullptr
+                                                    : "is not UTF-8";
     if (wrong) {
       report("game_create_v2", fmt::format("argument {} {}", base::quote(argument), wrong));
       return {};
@@ -93,7 +97,8 @@ std::optional<InputEvent> toinput(const GameInputV1& in) {
   bool flags = !(in.flags & ~(in.kind == GAME_INPUT_POINTER ? pointerflags : 0));
   bool finite = std::isfinite(in.x) && std::isfinite(in.y) && std::isfinite(in.value);
   if (!kind || !flags || !finite || in.reserved) return {};
-  return InputEvent{runtime::InputKind(in.kind), in.code, in.flags, in.sequence, in.x, in.y, in.value};
+  return InputEvent{
+      runtime::InputKind(in.kind), in.code, in.flags, in.sequence, in.x, in.y, in.value};
 }
 
 RawInput torawinput(const GameRawInputV1& in, std::string_view payload) {
@@ -133,36 +138,43 @@ using namespace cbridge;
 
 GameStatus game_create(const GameConfigV1* config, uint64_t* game) {
   if (!config || !game) return GAME_STATUS_INVALID_ARGUMENT;
-  if (config->struct_size != sizeof *config || !versionfits(config->abi_version, 0)) return GAME_STATUS_ABI_MISMATCH;
-  if (config->viewport_width == 0 || config->viewport_height == 0) return GAME_STATUS_INVALID_ARGUMENT;
+  if (config->struct_size != sizeof *config || !versionfits(config->abi_version, 0))
+    return GAME_STATUS_ABI_MISMATCH;
+  if (config->viewport_width == 0 || config->viewport_height == 0)
+    return GAME_STATUS_INVALID_ARGUMENT;
   if (!reservedfree(*config)) return GAME_STATUS_INVALID_ARGUMENT;
-  return create("game_create", config->seed, config->viewport_width, config->viewport_height, nullptr, game);
+  return create("game_create", config->seed, config->viewport_width, config->viewport_height,
+                nullptr, game);
 }
 
-GameStatus game_create_v2(const GameConfigV2* config, const char* arguments, uint32_t argument_bytes,
-                          uint64_t* game) try {
+GameStatus game_create_v2(const GameConfigV2* config, const char* arguments,
+                          uint32_t argument_bytes, uint64_t* game) try {
   if (!config || !game) return GAME_STATUS_INVALID_ARGUMENT;
   if (argument_bytes > GAME_ARGUMENTS_MAX_BYTES || (argument_bytes > 0 && !arguments))
     return GAME_STATUS_INVALID_ARGUMENT;
-  if (config->struct_size != sizeof *config || !versionfits(config->abi_version, 5)) return GAME_STATUS_ABI_MISMATCH;
-  if (config->viewport_width == 0 || config->viewport_height == 0) return GAME_STATUS_INVALID_ARGUMENT;
+  if (config->struct_size != sizeof *config || !versionfits(config->abi_version, 5))
+    return GAME_STATUS_ABI_MISMATCH;
+  if (config->viewport_width == 0 || config->viewport_height == 0)
+    return GAME_STATUS_INVALID_ARGUMENT;
   for (float scale : {config->pixel_density, config->display_scale})
     if (!std::isfinite(scale) || scale <= 0) return GAME_STATUS_INVALID_ARGUMENT;
   if (!reservedfree(*config)) return GAME_STATUS_INVALID_ARGUMENT;
   auto split = splitarguments({arguments, argument_bytes});
   if (!split) return GAME_STATUS_INVALID_ARGUMENT;
 
-  runtime::HostConfig host{.Capabilities = hostcapabilities(config->host_capabilities, config->abi_version),
-                           .WindowWidth = config->window_width,
-                           .WindowHeight = config->window_height,
-                           .PixelWidth = config->pixel_width,
-                           .PixelHeight = config->pixel_height,
-                           .PixelDensity = config->pixel_density,
-                           .DisplayScale = config->display_scale,
-                           .DisplayWidth = config->display_width,
-                           .DisplayHeight = config->display_height,
-                           .Args = std::move(*split)};
-  return create("game_create_v2", config->seed, config->viewport_width, config->viewport_height, &host, game);
+  runtime::HostConfig host{
+      .Capabilities = hostcapabilities(config->host_capabilities, config->abi_version),
+      .WindowWidth = config->window_width,
+      .WindowHeight = config->window_height,
+      .PixelWidth = config->pixel_width,
+      .PixelHeight = config->pixel_height,
+      .PixelDensity = config->pixel_density,
+      .DisplayScale = config->display_scale,
+      .DisplayWidth = config->display_width,
+      .DisplayHeight = config->display_height,
+      .Args = std::move(*split)};
+  return create("game_create_v2", config->seed, config->viewport_width, config->viewport_height,
+                &host, game);
 } catch (...) {
   return fault(nullptr);
 }
@@ -191,12 +203,15 @@ GameStatus game_destroy(uint64_t game) {
 
 GameStatus game_submit_input(uint64_t game, const GameInputV1* events, uint32_t count) {
   return ongame(game, [&](Entry& entry) -> Outcome {
-    if (count > GAME_INPUT_MAX_EVENTS) return {GAME_STATUS_INVALID_ARGUMENT, "input event count exceeds bridge limit"};
-    if (count > 0 && !events) return {GAME_STATUS_INVALID_ARGUMENT, "null events with nonzero count"};
+    if (count > GAME_INPUT_MAX_EVENTS)
+      return {GAME_STATUS_INVALID_ARGUMENT, "input event count exceeds bridge limit"};
+    if (count > 0 && !events)
+      return {GAME_STATUS_INVALID_ARGUMENT, "null events with nonzero count"};
     std::vector<InputEvent> batch;
     batch.reserve(count);
     for (const GameInputV1& in : std::span(events, count)) {
-      if (in.struct_size != sizeof in) return {GAME_STATUS_ABI_MISMATCH, "input struct size mismatch"};
+      if (in.struct_size != sizeof in)
+        return {GAME_STATUS_ABI_MISMATCH, "input struct size mismatch"};
       std::optional<InputEvent> event = toinput(in);
       if (!event) return outcome(runtime::ErrInvalidInput, GAME_STATUS_INVALID_ARGUMENT);
       batch.push_back(*event);
@@ -218,11 +233,14 @@ GameStatus game_submit_raw_input_v1(uint64_t game, const GameRawInputV1* events,
     std::vector<RawInput> batch;
     batch.reserve(count);
     for (const GameRawInputV1& in : std::span(events, count)) {
-      if (in.struct_size != sizeof in) return {GAME_STATUS_ABI_MISMATCH, "raw input struct size mismatch"};
+      if (in.struct_size != sizeof in)
+        return {GAME_STATUS_ABI_MISMATCH, "raw input struct size mismatch"};
       bool inside = uint64_t(in.payload_offset) + in.payload_bytes <= payload_bytes;
-      if (!inside || !reservedfree(in)) return outcome(runtime::ErrInvalidRawInput, GAME_STATUS_INVALID_ARGUMENT);
+      if (!inside || !reservedfree(in))
+        return outcome(runtime::ErrInvalidRawInput, GAME_STATUS_INVALID_ARGUMENT);
       batch.push_back(torawinput(in, payloads.substr(in.payload_offset, in.payload_bytes)));
-      if (Err err = ValidateRawInput(batch.back())) return outcome(err, GAME_STATUS_INVALID_ARGUMENT);
+      if (Err err = ValidateRawInput(batch.back()))
+        return outcome(err, GAME_STATUS_INVALID_ARGUMENT);
     }
     return delivered(entry.instance->RawInput(std::move(batch)), runtime::ErrInvalidRawInput);
   });
@@ -231,14 +249,16 @@ GameStatus game_submit_raw_input_v1(uint64_t game, const GameRawInputV1* events,
 GameStatus game_lifecycle(uint64_t game, const GameLifecycleV1* event) {
   return ongame(game, [&](Entry& entry) -> Outcome {
     if (!event) return {GAME_STATUS_INVALID_ARGUMENT, "null lifecycle event"};
-    if (event->struct_size != sizeof *event) return {GAME_STATUS_ABI_MISMATCH, "lifecycle struct size mismatch"};
+    if (event->struct_size != sizeof *event)
+      return {GAME_STATUS_ABI_MISMATCH, "lifecycle struct size mismatch"};
     bool safearea = event->kind == GAME_LIFECYCLE_SAFE_AREA;
     if (safearea && !(entry.caps & GAME_CAPABILITY_VIRTUAL_SAFE_AREA))
       return {GAME_STATUS_INVALID_ARGUMENT,
               "lifecycle safe area for a bridge without the virtual safe area capability"};
-    if (!safearea && !reservedfree(*event)) return {GAME_STATUS_INVALID_ARGUMENT, "invalid lifecycle event"};
-    runtime::LifecycleEvent e{runtime::LifecycleKind(event->kind), event->viewport_width, event->viewport_height,
-                              event->reserved[0], event->reserved[1]};
+    if (!safearea && !reservedfree(*event))
+      return {GAME_STATUS_INVALID_ARGUMENT, "invalid lifecycle event"};
+    runtime::LifecycleEvent e{runtime::LifecycleKind(event->kind), event->viewport_width,
+                              event->viewport_height, event->reserved[0], event->reserved[1]};
     return outcome(entry.instance->Lifecycle(e), GAME_STATUS_INVALID_ARGUMENT);
   });
 }

@@ -15,10 +15,10 @@ using runtime::Framebuffer;
 
 // The capabilities that make a core ask its host for something.
 constexpr uint64_t kMakesRequests =
-    GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR | GAME_CAPABILITY_WINDOW_CONTROL |
-    GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS | GAME_CAPABILITY_NOTIFICATIONS |
-    GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA | GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS |
-    GAME_CAPABILITY_TORCH;
+    GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR |
+    GAME_CAPABILITY_WINDOW_CONTROL | GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS |
+    GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA |
+    GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS | GAME_CAPABILITY_TORCH;
 
 GameHostRequestV1 torecord(const runtime::HostRequest& r, uint32_t offset) {
   return {.struct_size = sizeof(GameHostRequestV1),
@@ -56,7 +56,8 @@ GameFramebufferInfoV1 torecord(const runtime::FramebufferInfo& f) {
 // Calls fn with the game's framebuffers.
 template <class F>
 Outcome withframebuffers(Entry& entry, F&& fn) {
-  if (!(entry.caps & GAME_CAPABILITY_FRAMEBUFFERS)) return {GAME_STATUS_UNSUPPORTED, "bridge has no framebuffers"};
+  if (!(entry.caps & GAME_CAPABILITY_FRAMEBUFFERS))
+    return {GAME_STATUS_UNSUPPORTED, "bridge has no framebuffers"};
   auto all = entry.instance->Framebuffers();
   return all ? fn(*all) : outcome(all.err());
 }
@@ -80,7 +81,8 @@ Outcome withaudioservice(Entry& entry, F&& fn) {
 }
 
 Outcome assetoutcome(const Err& err) {
-  return outcome(err, is(err, runtime::ErrAssetNotFound) ? GAME_STATUS_NOT_FOUND : GAME_STATUS_GAME_ERROR);
+  return outcome(
+      err, is(err, runtime::ErrAssetNotFound) ? GAME_STATUS_NOT_FOUND : GAME_STATUS_GAME_ERROR);
 }
 
 }  // namespace
@@ -88,11 +90,13 @@ Outcome assetoutcome(const Err& err) {
 
 using namespace cbridge;
 
-GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t capacity, uint32_t* required,
-                                 uint8_t* payload, uint32_t payload_capacity, uint32_t* required_payload) {
+GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t capacity,
+                                 uint32_t* required, uint8_t* payload, uint32_t payload_capacity,
+                                 uint32_t* required_payload) {
   if (!required || !required_payload) return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) -> Outcome {
-    if (!(entry.caps & kMakesRequests)) return {GAME_STATUS_UNSUPPORTED, "bridge makes no host requests"};
+    if (!(entry.caps & kMakesRequests))
+      return {GAME_STATUS_UNSUPPORTED, "bridge makes no host requests"};
     if ((capacity > 0 && !out) || (payload_capacity > 0 && !payload))
       return {GAME_STATUS_INVALID_ARGUMENT, "null host request buffer with nonzero capacity"};
     auto taken = entry.instance->TakeHostRequests(capacity, payload_capacity);
@@ -103,20 +107,23 @@ GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t
     uint32_t offset = 0;
     for (const runtime::HostRequest& request : taken->requests) {
       *out++ = torecord(request, offset);
-      offset += request.Payload.copy(reinterpret_cast<char*>(payload) + offset, request.Payload.size());
+      offset +=
+          request.Payload.copy(reinterpret_cast<char*>(payload) + offset, request.Payload.size());
     }
     return {};
   });
 }
 
-GameStatus game_framebuffers_v1(uint64_t game, GameFramebufferInfoV1* out, uint32_t capacity, uint32_t* required) {
+GameStatus game_framebuffers_v1(uint64_t game, GameFramebufferInfoV1* out, uint32_t capacity,
+                                uint32_t* required) {
   if (!required) return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) {
     return withframebuffers(entry, [&](std::span<Framebuffer* const> all) {
       std::vector<Framebuffer*> present;
       std::copy_if(all.begin(), all.end(), std::back_inserter(present), std::identity());
       return give(present, out, capacity, required, "framebuffer info buffer too small",
-                  "null framebuffer info buffer", [](const Framebuffer* one) { return torecord(one->Info()); });
+                  "null framebuffer info buffer",
+                  [](const Framebuffer* one) { return torecord(one->Info()); });
     });
   });
 }
@@ -132,15 +139,18 @@ GameStatus game_framebuffer_dirty_v1(uint64_t game, uint32_t id, GameRectV1* out
       *required = uint32_t(dirty.count);
       *generation = dirty.generation;
       if (!dirty.ok) return {GAME_STATUS_BUFFER_TOO_SMALL, "dirty rectangle buffer too small"};
-      for (const runtime::Rect& r : dirty.rects) *out++ = {int32_t(r.X), int32_t(r.Y), int32_t(r.W), int32_t(r.H)};
+      for (const runtime::Rect& r : dirty.rects)
+        *out++ = {int32_t(r.X), int32_t(r.Y), int32_t(r.W), int32_t(r.H)};
       return {};
     });
   });
 }
 
-GameStatus game_framebuffer_copy_v1(uint64_t game, uint32_t id, uint32_t generation, const GameRectV1* rect,
-                                    uint8_t* pixels, uint32_t pitch, uint64_t capacity) {
-  if (!rect || !pixels || capacity == 0 || capacity > GAME_PIXELS_MAX_BYTES) return GAME_STATUS_INVALID_ARGUMENT;
+GameStatus game_framebuffer_copy_v1(uint64_t game, uint32_t id, uint32_t generation,
+                                    const GameRectV1* rect, uint8_t* pixels, uint32_t pitch,
+                                    uint64_t capacity) {
+  if (!rect || !pixels || capacity == 0 || capacity > GAME_PIXELS_MAX_BYTES)
+    return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) {
     return withframebuffer(entry, id, [&](Framebuffer& framebuffer) {
       runtime::Rect r{rect->x, rect->y, rect->width, rect->height};
@@ -151,14 +161,16 @@ GameStatus game_framebuffer_copy_v1(uint64_t game, uint32_t id, uint32_t generat
   });
 }
 
-GameStatus game_audio_events_v1(uint64_t game, GameAudioEventV1* out, uint32_t capacity, uint32_t* required) {
+GameStatus game_audio_events_v1(uint64_t game, GameAudioEventV1* out, uint32_t capacity,
+                                uint32_t* required) {
   if (!required) return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) -> Outcome {
     auto count = entry.instance->AudioEventCount();
     if (!count) return outcome(count.err());
     *required = uint32_t(*count);
     if (capacity < *count) return {GAME_STATUS_BUFFER_TOO_SMALL, "audio event buffer too small"};
-    if (*count > 0 && !out) return {GAME_STATUS_INVALID_ARGUMENT, "null audio buffer with nonzero event count"};
+    if (*count > 0 && !out)
+      return {GAME_STATUS_INVALID_ARGUMENT, "null audio buffer with nonzero event count"};
     auto events = entry.instance->DrainAudio(capacity);
     if (!events) return outcome(events.err());
     if (Err err = runtime::CheckAudioEvents(*events, entry.caps)) return outcome(err);
@@ -170,7 +182,8 @@ GameStatus game_audio_events_v1(uint64_t game, GameAudioEventV1* out, uint32_t c
 
 GameStatus game_audio_service_initialize_v1(uint64_t game, const char* path, uint32_t path_bytes) {
   return ongame(game, [&](Entry& entry) -> Outcome {
-    if (!path || path_bytes == 0 || path_bytes > GAME_AUDIO_PATH_MAX_BYTES) return {GAME_STATUS_INVALID_ARGUMENT};
+    if (!path || path_bytes == 0 || path_bytes > GAME_AUDIO_PATH_MAX_BYTES)
+      return {GAME_STATUS_INVALID_ARGUMENT};
     // After a failure the host plays the sounds itself, as it does without the service.
     return withaudioservice(entry, [&](runtime::AudioServiceGame& service) {
       return outcome(service.InitializeAudioService({path, path_bytes}), GAME_STATUS_UNSUPPORTED);
@@ -189,8 +202,9 @@ GameStatus game_audio_service_suspend_v1(uint64_t game, uint32_t suspend) {
 
 GameStatus game_audio_service_reopen_v1(uint64_t game) {
   return ongame(game, [](Entry& entry) {
-    return withaudioservice(entry,
-                            [](runtime::AudioServiceGame& service) { return outcome(service.ReopenAudioService()); });
+    return withaudioservice(entry, [](runtime::AudioServiceGame& service) {
+      return outcome(service.ReopenAudioService());
+    });
   });
 }
 

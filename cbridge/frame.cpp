@@ -19,7 +19,8 @@
 namespace cbridge {
 namespace {
 
-constexpr uint64_t kEveryCore = GAME_CAPABILITY_RENDER | GAME_CAPABILITY_AUDIO | GAME_CAPABILITY_ASSETS;
+constexpr uint64_t kEveryCore =
+    GAME_CAPABILITY_RENDER | GAME_CAPABILITY_AUDIO | GAME_CAPABILITY_ASSETS;
 constexpr uint64_t kKnown = (GAME_CAPABILITY_TILE_COLOURS << 1) - 1;
 
 constinit std::mutex configmutex;
@@ -45,7 +46,8 @@ std::string exceptiontext() {
   } catch (...) {
     int status;
     std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(abi::__cxa_current_exception_type()->name(), nullptr, nullptr, &status), std::free);
+        abi::__cxa_demangle(abi::__cxa_current_exception_type()->name(), nullptr, nullptr, &status),
+        std::free);
     return name ? name.get() : "unknown exception";
   }
 }
@@ -53,7 +55,8 @@ std::string exceptiontext() {
 std::string stacktrace() {
   std::array<void*, 32> frames;
   int count = backtrace(frames.data(), frames.size());
-  std::unique_ptr<char*, decltype(&std::free)> names(backtrace_symbols(frames.data(), count), std::free);
+  std::unique_ptr<char*, decltype(&std::free)> names(backtrace_symbols(frames.data(), count),
+                                                     std::free);
   std::string text;
   for (int i = 0; names && i < count; ++i) text += fmt::format("  {}\n", names.get()[i]);
   return text;
@@ -98,7 +101,9 @@ std::shared_ptr<Entry> removegame(uint64_t handle) {
   return node ? std::move(node.mapped()) : nullptr;
 }
 
-void report(std::string_view where, std::string_view why) { fmt::print(stderr, "cbridge: {}: {}\n", where, why); }
+void report(std::string_view where, std::string_view why) {
+  fmt::print(stderr, "cbridge: {}: {}\n", where, why);
+}
 
 GameStatus fault(Entry* entry) noexcept {
   try {

@@ -65,8 +65,8 @@ GameStatus ongame(uint64_t handle, F&& body) {
 
 // Gives the host a list: its length always, its elements when there is room for all.
 template <class List, class Record, class Convert>
-Outcome give(const List& list, Record* out, uint32_t capacity, uint32_t* required, std::string_view toosmall,
-             std::string_view null, Convert&& convert) {
+Outcome give(const List& list, Record* out, uint32_t capacity, uint32_t* required,
+             std::string_view toosmall, std::string_view null, Convert&& convert) {
   *required = uint32_t(std::size(list));
   if (capacity < std::size(list)) return {GAME_STATUS_BUFFER_TOO_SMALL, std::string(toosmall)};
   if (!out && std::size(list) > 0) return {GAME_STATUS_INVALID_ARGUMENT, std::string(null)};

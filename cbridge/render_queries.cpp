@@ -79,8 +79,8 @@ GameRenderCommandV2 command(const RenderCommand& c) {
 
 // choose: the part of the frame that the host can draw.
 template <class Record, class Choose>
-GameStatus render(uint64_t game, Record* out, uint32_t capacity, uint32_t* required, Choose&& choose,
-                  Record (*convert)(const RenderCommand&)) {
+GameStatus render(uint64_t game, Record* out, uint32_t capacity, uint32_t* required,
+                  Choose&& choose, Record (*convert)(const RenderCommand&)) {
   if (!required) return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) {
     auto frame = entry.instance->Render();
@@ -95,7 +95,8 @@ GameStatus render(uint64_t game, Record* out, uint32_t capacity, uint32_t* requi
 
 using namespace cbridge;
 
-GameStatus game_render_commands(uint64_t game, GameRenderCommandV1* out, uint32_t capacity, uint32_t* required) {
+GameStatus game_render_commands(uint64_t game, GameRenderCommandV1* out, uint32_t capacity,
+                                uint32_t* required) {
   auto rectangles = [](std::span<const RenderCommand> frame) {
     std::vector<RenderCommand> only;
     for (const RenderCommand& c : frame)
@@ -105,6 +106,7 @@ GameStatus game_render_commands(uint64_t game, GameRenderCommandV1* out, uint32_
   return render(game, out, capacity, required, rectangles, rectangle);
 }
 
-GameStatus game_render_commands_v2(uint64_t game, GameRenderCommandV2* out, uint32_t capacity, uint32_t* required) {
+GameStatus game_render_commands_v2(uint64_t game, GameRenderCommandV2* out, uint32_t capacity,
+                                   uint32_t* required) {
   return render(game, out, capacity, required, std::identity(), command);
 }

@@ -8,7 +8,8 @@
 
 UNSUPPORTED(game_render_vertices_v1, uint64_t, GameVertexV1*, uint32_t, uint32_t*)
 UNSUPPORTED(game_render_depths_v1, uint64_t, float*, uint32_t, uint32_t*)
-UNSUPPORTED(game_render_vertex_attributes_v1, uint64_t, GameVertexAttributesV1*, uint32_t, uint32_t*)
+UNSUPPORTED(game_render_vertex_attributes_v1, uint64_t, GameVertexAttributesV1*, uint32_t,
+            uint32_t*)
 UNSUPPORTED(game_render_indices_v1, uint64_t, uint32_t*, uint32_t, uint32_t*)
 UNSUPPORTED(game_render_body_vertices_v1, uint64_t, GameBodyVertexV1*, uint32_t, uint32_t*)
 UNSUPPORTED(game_render_body_params_v1, uint64_t, GameBodyParamsV1*, uint32_t, uint32_t*)

@@ -45,13 +45,13 @@ extern "C" {
 typedef uint32_t GameStatus;
 #define GAME_STATUS_OK 0u
 #define GAME_STATUS_INVALID_ARGUMENT 1u
-#define GAME_STATUS_ABI_MISMATCH 2u      // a wrong struct_size or version
+#define GAME_STATUS_ABI_MISMATCH 2u  // a wrong struct_size or version
 #define GAME_STATUS_INVALID_HANDLE 3u
 #define GAME_STATUS_BUFFER_TOO_SMALL 4u  // *required says what is needed
 #define GAME_STATUS_UNSUPPORTED 5u
-#define GAME_STATUS_GAME_ERROR 6u        // game_last_error has the text
-#define GAME_STATUS_INTERNAL_ERROR 7u    // a fault in the core, caught at the boundary
-#define GAME_STATUS_NOT_FOUND 8u         // also a framebuffer generation that is over
+#define GAME_STATUS_GAME_ERROR 6u      // game_last_error has the text
+#define GAME_STATUS_INTERNAL_ERROR 7u  // a fault in the core, caught at the boundary
+#define GAME_STATUS_NOT_FOUND 8u       // also a framebuffer generation that is over
 
 // ---- capabilities, with the minor version that brought them ----
 
@@ -59,57 +59,57 @@ typedef uint32_t GameStatus;
 #define GAME_CAPABILITY_AUDIO (UINT64_C(1) << 1)
 #define GAME_CAPABILITY_AUDIO_SERVICE (UINT64_C(1) << 2)
 #define GAME_CAPABILITY_ASSETS (UINT64_C(1) << 3)
-#define GAME_CAPABILITY_FRAMEBUFFERS (UINT64_C(1) << 4)          // 5
-#define GAME_CAPABILITY_RAW_INPUT (UINT64_C(1) << 5)             // 5
-#define GAME_CAPABILITY_CLIPBOARD (UINT64_C(1) << 6)             // 5
-#define GAME_CAPABILITY_CURSOR (UINT64_C(1) << 7)                // 5
-#define GAME_CAPABILITY_WINDOW_CONTROL (UINT64_C(1) << 8)        // 5
-#define GAME_CAPABILITY_HOST_ARGUMENTS (UINT64_C(1) << 9)        // 5
-#define GAME_CAPABILITY_AUTOMATION (UINT64_C(1) << 10)           // 5
-#define GAME_CAPABILITY_FILE_DIALOGS (UINT64_C(1) << 11)         // 6
-#define GAME_CAPABILITY_SYSTEM_THEME (UINT64_C(1) << 12)         // 7
-#define GAME_CAPABILITY_TOUCH_INPUT (UINT64_C(1) << 13)          // 8
-#define GAME_CAPABILITY_SAFE_AREA (UINT64_C(1) << 14)            // 9
-#define GAME_CAPABILITY_SOFT_KEYBOARD (UINT64_C(1) << 15)        // 9
-#define GAME_CAPABILITY_TEXT_EDITING (UINT64_C(1) << 16)         // 10
-#define GAME_CAPABILITY_PINCH (UINT64_C(1) << 17)                // 11
-#define GAME_CAPABILITY_FOLD (UINT64_C(1) << 18)                 // 12
-#define GAME_CAPABILITY_EXTERNAL_DISPLAY (UINT64_C(1) << 19)     // 13
-#define GAME_CAPABILITY_REMOTE (UINT64_C(1) << 20)               // 14
-#define GAME_CAPABILITY_SYSTEM_CURSOR (UINT64_C(1) << 21)        // 15
-#define GAME_CAPABILITY_POINTER_MOTION (UINT64_C(1) << 22)       // 16
-#define GAME_CAPABILITY_GAME_TEXTURES (UINT64_C(1) << 23)        // 17
-#define GAME_CAPABILITY_GEOMETRY (UINT64_C(1) << 24)             // 18
-#define GAME_CAPABILITY_PAUSE (UINT64_C(1) << 25)                // 19
-#define GAME_CAPABILITY_STEERING (UINT64_C(1) << 26)             // 20
-#define GAME_CAPABILITY_VIRTUAL_SAFE_AREA (UINT64_C(1) << 27)    // 21
-#define GAME_CAPABILITY_FIT_WINDOW (UINT64_C(1) << 28)           // 22
-#define GAME_CAPABILITY_NOTIFICATIONS (UINT64_C(1) << 29)        // 23
-#define GAME_CAPABILITY_LOCATION (UINT64_C(1) << 30)             // 23
-#define GAME_CAPABILITY_CAMERA (UINT64_C(1) << 31)               // 24
-#define GAME_CAPABILITY_DEPTH (UINT64_C(1) << 32)                // 24
-#define GAME_CAPABILITY_SENSORS (UINT64_C(1) << 33)              // 25
-#define GAME_CAPABILITY_TORCH (UINT64_C(1) << 34)                // 26
-#define GAME_CAPABILITY_VOICE (UINT64_C(1) << 35)                // 27
-#define GAME_CAPABILITY_CALLS (UINT64_C(1) << 36)                // 29
-#define GAME_CAPABILITY_VOIP_PUSH (UINT64_C(1) << 37)            // 29
-#define GAME_CAPABILITY_DEPTH_GEOMETRY (UINT64_C(1) << 38)       // 30
-#define GAME_CAPABILITY_DEPTH_MESH (UINT64_C(1) << 39)           // 32
-#define GAME_CAPABILITY_DEPTH_MESH_INDEXED (UINT64_C(1) << 40)   // 33
-#define GAME_CAPABILITY_DEPTH_BODY_MESH (UINT64_C(1) << 41)      // 34
-#define GAME_CAPABILITY_DEPTH_SKINNED_MESH (UINT64_C(1) << 42)   // 35
-#define GAME_CAPABILITY_TILE_COLOURS (UINT64_C(1) << 43)         // 36
+#define GAME_CAPABILITY_FRAMEBUFFERS (UINT64_C(1) << 4)         // 5
+#define GAME_CAPABILITY_RAW_INPUT (UINT64_C(1) << 5)            // 5
+#define GAME_CAPABILITY_CLIPBOARD (UINT64_C(1) << 6)            // 5
+#define GAME_CAPABILITY_CURSOR (UINT64_C(1) << 7)               // 5
+#define GAME_CAPABILITY_WINDOW_CONTROL (UINT64_C(1) << 8)       // 5
+#define GAME_CAPABILITY_HOST_ARGUMENTS (UINT64_C(1) << 9)       // 5
+#define GAME_CAPABILITY_AUTOMATION (UINT64_C(1) << 10)          // 5
+#define GAME_CAPABILITY_FILE_DIALOGS (UINT64_C(1) << 11)        // 6
+#define GAME_CAPABILITY_SYSTEM_THEME (UINT64_C(1) << 12)        // 7
+#define GAME_CAPABILITY_TOUCH_INPUT (UINT64_C(1) << 13)         // 8
+#define GAME_CAPABILITY_SAFE_AREA (UINT64_C(1) << 14)           // 9
+#define GAME_CAPABILITY_SOFT_KEYBOARD (UINT64_C(1) << 15)       // 9
+#define GAME_CAPABILITY_TEXT_EDITING (UINT64_C(1) << 16)        // 10
+#define GAME_CAPABILITY_PINCH (UINT64_C(1) << 17)               // 11
+#define GAME_CAPABILITY_FOLD (UINT64_C(1) << 18)                // 12
+#define GAME_CAPABILITY_EXTERNAL_DISPLAY (UINT64_C(1) << 19)    // 13
+#define GAME_CAPABILITY_REMOTE (UINT64_C(1) << 20)              // 14
+#define GAME_CAPABILITY_SYSTEM_CURSOR (UINT64_C(1) << 21)       // 15
+#define GAME_CAPABILITY_POINTER_MOTION (UINT64_C(1) << 22)      // 16
+#define GAME_CAPABILITY_GAME_TEXTURES (UINT64_C(1) << 23)       // 17
+#define GAME_CAPABILITY_GEOMETRY (UINT64_C(1) << 24)            // 18
+#define GAME_CAPABILITY_PAUSE (UINT64_C(1) << 25)               // 19
+#define GAME_CAPABILITY_STEERING (UINT64_C(1) << 26)            // 20
+#define GAME_CAPABILITY_VIRTUAL_SAFE_AREA (UINT64_C(1) << 27)   // 21
+#define GAME_CAPABILITY_FIT_WINDOW (UINT64_C(1) << 28)          // 22
+#define GAME_CAPABILITY_NOTIFICATIONS (UINT64_C(1) << 29)       // 23
+#define GAME_CAPABILITY_LOCATION (UINT64_C(1) << 30)            // 23
+#define GAME_CAPABILITY_CAMERA (UINT64_C(1) << 31)              // 24
+#define GAME_CAPABILITY_DEPTH (UINT64_C(1) << 32)               // 24
+#define GAME_CAPABILITY_SENSORS (UINT64_C(1) << 33)             // 25
+#define GAME_CAPABILITY_TORCH (UINT64_C(1) << 34)               // 26
+#define GAME_CAPABILITY_VOICE (UINT64_C(1) << 35)               // 27
+#define GAME_CAPABILITY_CALLS (UINT64_C(1) << 36)               // 29
+#define GAME_CAPABILITY_VOIP_PUSH (UINT64_C(1) << 37)           // 29
+#define GAME_CAPABILITY_DEPTH_GEOMETRY (UINT64_C(1) << 38)      // 30
+#define GAME_CAPABILITY_DEPTH_MESH (UINT64_C(1) << 39)          // 32
+#define GAME_CAPABILITY_DEPTH_MESH_INDEXED (UINT64_C(1) << 40)  // 33
+#define GAME_CAPABILITY_DEPTH_BODY_MESH (UINT64_C(1) << 41)     // 34
+#define GAME_CAPABILITY_DEPTH_SKINNED_MESH (UINT64_C(1) << 42)  // 35
+#define GAME_CAPABILITY_TILE_COLOURS (UINT64_C(1) << 43)        // 36
 
 // ---- limits ----
 
-#define GAME_INPUT_MAX_EVENTS 1048576u            // records in one game_submit_input
-#define GAME_RAW_INPUT_MAX_EVENTS 65536u          // records in one game_submit_raw_input_v1
+#define GAME_INPUT_MAX_EVENTS 1048576u             // records in one game_submit_input
+#define GAME_RAW_INPUT_MAX_EVENTS 65536u           // records in one game_submit_raw_input_v1
 #define GAME_TRANSFER_MAX_PAYLOAD_BYTES 67108864u  // and their payload
-#define GAME_ARGUMENTS_MAX_BYTES 1048576u         // the argument block of game_create_v2
+#define GAME_ARGUMENTS_MAX_BYTES 1048576u          // the argument block of game_create_v2
 #define GAME_AUDIO_PATH_MAX_BYTES 4096u
 #define GAME_ASSET_MAX_READ_BYTES 1048576u
 #define GAME_PIXELS_MAX_BYTES (UINT64_C(1) << 40)  // the capacity given to a pixel copy
-#define GAME_CALL_MAX_PAYLOAD_BYTES 65536u        // payload of one call event
+#define GAME_CALL_MAX_PAYLOAD_BYTES 65536u         // payload of one call event
 
 // ---- creation ----
 
@@ -169,7 +169,7 @@ typedef struct GameInputV1 {
 // have SDL3's values.
 
 #define GAME_RAW_KEY 1u
-#define GAME_RAW_TEXT 2u            // payload: the text
+#define GAME_RAW_TEXT 2u  // payload: the text
 #define GAME_RAW_MOUSE_MOTION 3u
 #define GAME_RAW_MOUSE_BUTTON 4u
 #define GAME_RAW_MOUSE_WHEEL 5u
@@ -291,12 +291,16 @@ typedef struct GameRenderCommandV1 {
 // The geometry kinds (4 to 9) carry ranges of the frame's side tables in the
 // fields of a sprite. A count or index in a float field is exact below 2^24.
 //
-//   kind  texture_id    flags         source_x      source_y     source_width  source_height  x          y     pivot_x
-//   4, 5  first vertex  vertex count
-//   6     texture       vertex count  first vertex
-//   7     texture       index count   first vertex  first index  vertex count
-//   8     texture       index count   first vertex  first index  vertex count  placement      view       cull
-//   9     texture       index count   skinned mesh  first index  first joint   joint count    placement  view  cull
+//   field          4, 5          6             7             8             9
+//   texture_id     first vertex  texture       texture       texture       texture
+//   flags          vertex count  vertex count  index count   index count   index count
+//   source_x                     first vertex  first vertex  first vertex  skinned mesh
+//   source_y                                   first index   first index   first index
+//   source_width                               vertex count  vertex count  first joint
+//   source_height                                            placement     joint count
+//   x                                                        view          placement
+//   y                                                        cull          view
+//   pivot_x                                                                cull
 typedef struct GameRenderCommandV2 {
   uint32_t struct_size;
   uint32_t kind;
@@ -418,18 +422,18 @@ typedef struct GameRectV1 {
 #define GAME_REQUEST_SET_MINIMUM_SIZE 4u     // width, height
 #define GAME_REQUEST_SET_FULLSCREEN 5u       // flags: TOGGLE; else value 1 or 0
 #define GAME_REQUEST_SHOW_WINDOW 6u          // value 1 or 0
-#define GAME_REQUEST_SET_CURSOR 7u           // format, width, height; x, y: hot spot; payload: image
+#define GAME_REQUEST_SET_CURSOR 7u  // format, width, height; x, y: hot spot; payload: image
 #define GAME_REQUEST_RESET_CURSOR 8u
 #define GAME_REQUEST_WARP_MOUSE 9u      // x, y in pixels
 #define GAME_REQUEST_SET_CLIPBOARD 10u  // payload: the text
 #define GAME_REQUEST_GET_CLIPBOARD 11u
-#define GAME_REQUEST_QUIT 12u              // value: exit status
-#define GAME_REQUEST_SET_TEXT_INPUT 13u    // value 1 or 0; flags: PLAIN
-#define GAME_REQUEST_INJECT_INPUT 14u      // payload: a GameRawInputV1 and its payload
-#define GAME_REQUEST_READBACK 15u          // x, y, width, height; flags: EXTERNAL_DISPLAY
-#define GAME_REQUEST_CHOOSE_FOLDER 16u     // payload: two texts, each with its NUL
-#define GAME_REQUEST_CREATE_BOOKMARK 17u   // payload: a path
-#define GAME_REQUEST_RESOLVE_BOOKMARK 18u  // payload: a bookmark
+#define GAME_REQUEST_QUIT 12u                 // value: exit status
+#define GAME_REQUEST_SET_TEXT_INPUT 13u       // value 1 or 0; flags: PLAIN
+#define GAME_REQUEST_INJECT_INPUT 14u         // payload: a GameRawInputV1 and its payload
+#define GAME_REQUEST_READBACK 15u             // x, y, width, height; flags: EXTERNAL_DISPLAY
+#define GAME_REQUEST_CHOOSE_FOLDER 16u        // payload: two texts, each with its NUL
+#define GAME_REQUEST_CREATE_BOOKMARK 17u      // payload: a path
+#define GAME_REQUEST_RESOLVE_BOOKMARK 18u     // payload: a bookmark
 #define GAME_REQUEST_SET_SURFACE_DISPLAY 19u  // value: framebuffer; width: display
 #define GAME_REQUEST_SET_REMOTE_MENU 20u      // value not 0: the menu button goes to the system
 #define GAME_REQUEST_SET_SYSTEM_CURSOR 21u    // value: GAME_CURSOR_*
@@ -647,13 +651,15 @@ typedef struct GameCallsHostV1 {
   uint32_t reserved;
   void* context;  // handed back as the first argument
   GameStatus (*status)(void* context, GameCallsStatusV1* out);
-  GameStatus (*next_event)(void* context, GameCallEventV1* event, uint8_t* payload, uint32_t capacity, uint32_t wait_ms);
+  GameStatus (*next_event)(void* context, GameCallEventV1* event, uint8_t* payload,
+                           uint32_t capacity, uint32_t wait_ms);
   GameStatus (*report_incoming)(void* context, const GameCallInfoV1* call);
   GameStatus (*start_outgoing)(void* context, const GameCallInfoV1* call);
   GameStatus (*report_outgoing)(void* context, const uint8_t uuid[16], uint32_t progress);
   GameStatus (*update)(void* context, const GameCallInfoV1* call);
   GameStatus (*report_ended)(void* context, const uint8_t uuid[16], uint32_t reason);
-  GameStatus (*request)(void* context, const uint8_t uuid[16], uint32_t kind, uint32_t value, const char* text);
+  GameStatus (*request)(void* context, const uint8_t uuid[16], uint32_t kind, uint32_t value,
+                        const char* text);
   GameStatus (*fulfil)(void* context, uint64_t action);
   GameStatus (*fail)(void* context, uint64_t action);
   uint32_t (*last_error)(void* context, char* buffer, uint32_t capacity);
@@ -684,7 +690,8 @@ typedef struct GameCallsHostV1 {
 static_assert(sizeof(GameConfigV1) == 40, "layout");
 static_assert(sizeof(GameConfigV2) == 80, "layout");
 static_assert(sizeof(GameInputV1) == 40, "layout");
-static_assert(sizeof(GameRawInputV1) == 112 && offsetof(GameRawInputV1, payload_offset) == 96, "layout");
+static_assert(sizeof(GameRawInputV1) == 112 && offsetof(GameRawInputV1, payload_offset) == 96,
+              "layout");
 static_assert(sizeof(GameLifecycleV1) == 24, "layout");
 static_assert(sizeof(GameRenderCommandV1) == 48, "layout");
 static_assert(sizeof(GameRenderCommandV2) == 88, "layout");
@@ -694,13 +701,16 @@ static_assert(sizeof(GameBodyTilesV1) == 100 && sizeof(GameViewV1) == 80, "layou
 static_assert(sizeof(GameJointMatrixV1) == 48 && sizeof(GameSkinnedMeshInfoV1) == 16, "layout");
 static_assert(sizeof(GameSkinVertexV1) == 56 && sizeof(GameTextureInfoV1) == 32, "layout");
 static_assert(sizeof(GameFramebufferInfoV1) == 64 && sizeof(GameRectV1) == 16, "layout");
-static_assert(sizeof(GameHostRequestV1) == 56 && offsetof(GameHostRequestV1, payload_offset) == 40, "layout");
+static_assert(sizeof(GameHostRequestV1) == 56 && offsetof(GameHostRequestV1, payload_offset) == 40,
+              "layout");
 static_assert(sizeof(GameAudioEventV1) == 24 && sizeof(GameAssetInfoV1) == 24, "layout");
 static_assert(sizeof(GameVoiceConfigV1) == 32 && sizeof(GameVoiceStatusV1) == 80, "layout");
-static_assert(sizeof(GameVoiceHostV1) == 80 && offsetof(GameVoiceHostV1, last_error) == 72, "layout");
+static_assert(sizeof(GameVoiceHostV1) == 80 && offsetof(GameVoiceHostV1, last_error) == 72,
+              "layout");
 static_assert(sizeof(GameCallsStatusV1) == 48 && sizeof(GameCallInfoV1) == 48, "layout");
 static_assert(sizeof(GameCallEventV1) == 56, "layout");
-static_assert(sizeof(GameCallsHostV1) == 104 && offsetof(GameCallsHostV1, last_error) == 96, "layout");
+static_assert(sizeof(GameCallsHostV1) == 104 && offsetof(GameCallsHostV1, last_error) == 96,
+              "layout");
 
 // ---- functions of the core ----
 
@@ -712,63 +722,95 @@ GAME_API uint64_t game_abi_capabilities(void);        // 0 when no application i
 // A game lives from its creation to game_destroy; handles begin at 1 and are never
 // used again. The arguments are UTF-8 texts, each ended by a NUL.
 GAME_API GameStatus game_create(const GameConfigV1* config, uint64_t* game);
-GAME_API GameStatus game_create_v2(const GameConfigV2* config, const char* arguments, uint32_t argument_bytes, uint64_t* game);
+GAME_API GameStatus game_create_v2(const GameConfigV2* config, const char* arguments,
+                                   uint32_t argument_bytes, uint64_t* game);
 GAME_API GameStatus game_destroy(uint64_t game);
 
 // The text of the last failure with its NUL, sizes in bytes; empty after a success.
-GAME_API GameStatus game_last_error(uint64_t game, char* out, uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_last_error(uint64_t game, char* out, uint32_t capacity,
+                                    uint32_t* required);
 
 // One fixed step: input, then the update. A refused batch delivers nothing.
 GAME_API GameStatus game_submit_input(uint64_t game, const GameInputV1* events, uint32_t count);
-GAME_API GameStatus game_submit_raw_input_v1(uint64_t game, const GameRawInputV1* events, uint32_t count, const uint8_t* payload, uint32_t payload_bytes);
+GAME_API GameStatus game_submit_raw_input_v1(uint64_t game, const GameRawInputV1* events,
+                                             uint32_t count, const uint8_t* payload,
+                                             uint32_t payload_bytes);
 GAME_API GameStatus game_lifecycle(uint64_t game, const GameLifecycleV1* event);
 GAME_API GameStatus game_update(uint64_t game);
 
 // Each call renders a new frame, the counting call too. The version 1 form gives
 // only the rectangles.
-GAME_API GameStatus game_render_commands(uint64_t game, GameRenderCommandV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_commands_v2(uint64_t game, GameRenderCommandV2* out, uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_commands(uint64_t game, GameRenderCommandV1* out, uint32_t capacity,
+                                         uint32_t* required);
+GAME_API GameStatus game_render_commands_v2(uint64_t game, GameRenderCommandV2* out,
+                                            uint32_t capacity, uint32_t* required);
 
 // The side tables of the last rendered frame; asking changes nothing.
-GAME_API GameStatus game_render_vertices_v1(uint64_t game, GameVertexV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_depths_v1(uint64_t game, float* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_vertex_attributes_v1(uint64_t game, GameVertexAttributesV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_indices_v1(uint64_t game, uint32_t* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_body_vertices_v1(uint64_t game, GameBodyVertexV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_body_params_v1(uint64_t game, GameBodyParamsV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_views_v1(uint64_t game, GameViewV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_palettes_v1(uint64_t game, GameJointMatrixV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_body_tiles_v1(uint64_t game, GameBodyTilesV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_render_body_vertex_tiles_v1(uint64_t game, uint8_t* out, uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_vertices_v1(uint64_t game, GameVertexV1* out, uint32_t capacity,
+                                            uint32_t* required);
+GAME_API GameStatus game_render_depths_v1(uint64_t game, float* out, uint32_t capacity,
+                                          uint32_t* required);
+GAME_API GameStatus game_render_vertex_attributes_v1(uint64_t game, GameVertexAttributesV1* out,
+                                                     uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_indices_v1(uint64_t game, uint32_t* out, uint32_t capacity,
+                                           uint32_t* required);
+GAME_API GameStatus game_render_body_vertices_v1(uint64_t game, GameBodyVertexV1* out,
+                                                 uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_body_params_v1(uint64_t game, GameBodyParamsV1* out,
+                                               uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_views_v1(uint64_t game, GameViewV1* out, uint32_t capacity,
+                                         uint32_t* required);
+GAME_API GameStatus game_render_palettes_v1(uint64_t game, GameJointMatrixV1* out,
+                                            uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_body_tiles_v1(uint64_t game, GameBodyTilesV1* out,
+                                              uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_render_body_vertex_tiles_v1(uint64_t game, uint8_t* out, uint32_t capacity,
+                                                     uint32_t* required);
 
 // Skinned meshes that wait for the host. Taking one, a release too, removes it.
-GAME_API GameStatus game_skinned_meshes_v1(uint64_t game, GameSkinnedMeshInfoV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_skinned_mesh_take_v1(uint64_t game, uint32_t id, GameSkinVertexV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_skinned_mesh_tiles_v1(uint64_t game, uint32_t id, uint8_t* out, uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_skinned_meshes_v1(uint64_t game, GameSkinnedMeshInfoV1* out,
+                                           uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_skinned_mesh_take_v1(uint64_t game, uint32_t id, GameSkinVertexV1* out,
+                                              uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_skinned_mesh_tiles_v1(uint64_t game, uint32_t id, uint8_t* out,
+                                               uint32_t capacity, uint32_t* required);
 
 // The whole queue of host requests, when both buffers hold it.
-GAME_API GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t capacity, uint32_t* required, uint8_t* payload, uint32_t payload_capacity, uint32_t* required_payload);
+GAME_API GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t capacity,
+                                          uint32_t* required, uint8_t* payload,
+                                          uint32_t payload_capacity, uint32_t* required_payload);
 
 // Framebuffers: ask for the changed rectangles, then copy each with the generation
 // that came with them. GAME_STATUS_NOT_FOUND: the core made it anew, begin again.
-GAME_API GameStatus game_framebuffers_v1(uint64_t game, GameFramebufferInfoV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_framebuffer_dirty_v1(uint64_t game, uint32_t id, GameRectV1* out, uint32_t capacity, uint32_t* required, uint32_t* generation);
-GAME_API GameStatus game_framebuffer_copy_v1(uint64_t game, uint32_t id, uint32_t generation, const GameRectV1* rect, uint8_t* pixels, uint32_t pitch, uint64_t capacity);
+GAME_API GameStatus game_framebuffers_v1(uint64_t game, GameFramebufferInfoV1* out,
+                                         uint32_t capacity, uint32_t* required);
+GAME_API GameStatus game_framebuffer_dirty_v1(uint64_t game, uint32_t id, GameRectV1* out,
+                                              uint32_t capacity, uint32_t* required,
+                                              uint32_t* generation);
+GAME_API GameStatus game_framebuffer_copy_v1(uint64_t game, uint32_t id, uint32_t generation,
+                                             const GameRectV1* rect, uint8_t* pixels,
+                                             uint32_t pitch, uint64_t capacity);
 
 // Textures that wait for the host. Copying one, a release too, removes it.
-GAME_API GameStatus game_textures_v1(uint64_t game, GameTextureInfoV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_texture_copy_v1(uint64_t game, uint32_t id, uint8_t* pixels, uint32_t pitch, uint64_t capacity);
+GAME_API GameStatus game_textures_v1(uint64_t game, GameTextureInfoV1* out, uint32_t capacity,
+                                     uint32_t* required);
+GAME_API GameStatus game_texture_copy_v1(uint64_t game, uint32_t id, uint8_t* pixels,
+                                         uint32_t pitch, uint64_t capacity);
 
 // Sound: the events of the last steps, and the game's own service. When initialize
 // answers GAME_STATUS_UNSUPPORTED the host plays the events itself.
-GAME_API GameStatus game_audio_events_v1(uint64_t game, GameAudioEventV1* out, uint32_t capacity, uint32_t* required);
-GAME_API GameStatus game_audio_service_initialize_v1(uint64_t game, const char* path, uint32_t path_bytes);
+GAME_API GameStatus game_audio_events_v1(uint64_t game, GameAudioEventV1* out, uint32_t capacity,
+                                         uint32_t* required);
+GAME_API GameStatus game_audio_service_initialize_v1(uint64_t game, const char* path,
+                                                     uint32_t path_bytes);
 GAME_API GameStatus game_audio_service_suspend_v1(uint64_t game, uint32_t suspend);
 GAME_API GameStatus game_audio_service_reopen_v1(uint64_t game);
 
 // Asset files, read from start to end; 0 bytes read is the end.
-GAME_API GameStatus game_asset_open_v1(uint64_t game, uint32_t id, GameAssetInfoV1* info, uint64_t* asset);
-GAME_API GameStatus game_asset_read_v1(uint64_t game, uint64_t asset, uint8_t* buffer, uint32_t capacity, uint32_t* bytes_read);
+GAME_API GameStatus game_asset_open_v1(uint64_t game, uint32_t id, GameAssetInfoV1* info,
+                                       uint64_t* asset);
+GAME_API GameStatus game_asset_read_v1(uint64_t game, uint64_t asset, uint8_t* buffer,
+                                       uint32_t capacity, uint32_t* bytes_read);
 GAME_API GameStatus game_asset_close_v1(uint64_t game, uint64_t asset);
 
 // Hands a service of the host to the core, which copies the table; NULL withdraws

@@ -11,8 +11,8 @@
 namespace runtime {
 namespace {
 
-RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
-                       float y, float w, float h, float opacity) {
+RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float sx, float sy,
+                       float sw, float sh, float x, float y, float w, float h, float opacity) {
   return {.Kind = kind,
           .Layer = layer,
           .TextureID = texture,
@@ -32,19 +32,30 @@ RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float s
 
 // Whether the command finds all that its kind needs.
 bool complete(const RenderCommand& c, const RenderTables& t) {
-  auto in = [](uint64_t first, uint64_t count, const auto& table) { return first + count <= table.size(); };
-  bool vertices = in(c.First, c.Count, t.Vertices), indices = in(c.FirstIndex, c.IndexCount, t.Indices);
-  bool depths = t.Depths.size() == t.Vertices.size(), attributes = t.Attributes.size() == t.Vertices.size();
+  auto in = [](uint64_t first, uint64_t count, const auto& table) {
+    return first + count <= table.size();
+  };
+  bool vertices = in(c.First, c.Count, t.Vertices),
+       indices = in(c.FirstIndex, c.IndexCount, t.Indices);
+  bool depths = t.Depths.size() == t.Vertices.size(),
+       attributes = t.Attributes.size() == t.Vertices.size();
   bool placed = in(c.Body, 1, t.BodyParams) && in(c.View, 1, t.Views) && c.Cull <= 1;
   switch (c.Kind) {
-    case RenderTriangles: return vertices;
-    case RenderDepthTriangles: return vertices && depths;
-    case RenderDepthMesh: return vertices && depths && attributes;
-    case RenderDepthMeshIndexed: return vertices && depths && attributes && indices;
-    case RenderDepthBodyMesh: return in(c.First, c.Count, t.BodyVertices) && indices && placed;
+    case RenderTriangles:
+      return vertices;
+    case RenderDepthTriangles:
+      return vertices && depths;
+    case RenderDepthMesh:
+      return vertices && depths && attributes;
+    case RenderDepthMeshIndexed:
+      return vertices && depths && attributes && indices;
+    case RenderDepthBodyMesh:
+      return in(c.First, c.Count, t.BodyVertices) && indices && placed;
     case RenderDepthSkinnedMesh:
-      return in(c.FirstJoint, c.JointCount, t.Palettes) && c.JointCount <= MaxPaletteJoints && indices && placed;
-    default: return false;
+      return in(c.FirstJoint, c.JointCount, t.Palettes) && c.JointCount <= MaxPaletteJoints &&
+             indices && placed;
+    default:
+      return false;
   }
 }
 
@@ -77,21 +88,33 @@ void Frame::Clear() {
   tables_.Palettes.clear();
 }
 
-Err Frame::Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b, float a) {
-  return add({.Kind = RenderRect, .Layer = layer, .X = x, .Y = y, .W = w, .H = h, .R = r, .G = g, .B = b, .A = a});
+Err Frame::Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b,
+                float a) {
+  return add({.Kind = RenderRect,
+              .Layer = layer,
+              .X = x,
+              .Y = y,
+              .W = w,
+              .H = h,
+              .R = r,
+              .G = g,
+              .B = b,
+              .A = a});
 }
 
-Err Frame::Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                  float h, float opacity, float rotation, float pivotX, float pivotY) {
-  RenderCommand sprite = textured(RenderSprite, layer, texture, sx, sy, sw, sh, x, y, w, h, opacity);
+Err Frame::Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
+                  float y, float w, float h, float opacity, float rotation, float pivotX,
+                  float pivotY) {
+  RenderCommand sprite =
+      textured(RenderSprite, layer, texture, sx, sy, sw, sh, x, y, w, h, opacity);
   sprite.Rotation = rotation;
   sprite.PivotX = pivotX;
   sprite.PivotY = pivotY;
   return add(sprite);
 }
 
-Err Frame::Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                float h, float opacity, float offsetX, float offsetY) {
+Err Frame::Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
+                float y, float w, float h, float opacity, float offsetX, float offsetY) {
   RenderCommand tile = textured(RenderTile, layer, texture, sx, sy, sw, sh, x, y, w, h, opacity);
   tile.OffsetX = offsetX;
   tile.OffsetY = offsetY;
@@ -101,7 +124,8 @@ Err Frame::Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, f
 Err Frame::Geometry(RenderCommand c, const RenderTables& t) {
   if (!complete(c, t)) return base::errorf("render command points past its tables");
   size_t before = tables_.Vertices.size(), now = before + t.Vertices.size();
-  if (now > MaxFrameVertices || tables_.BodyVertices.size() + t.BodyVertices.size() > MaxFrameVertices ||
+  if (now > MaxFrameVertices ||
+      tables_.BodyVertices.size() + t.BodyVertices.size() > MaxFrameVertices ||
       tables_.Indices.size() + t.Indices.size() > MaxFrameIndices)
     return base::errorf("frame with too much geometry");
 
@@ -124,8 +148,8 @@ Err Frame::Geometry(RenderCommand c, const RenderTables& t) {
 }
 
 Err Frame::add(const RenderCommand& c) {
-  for (float v : {c.X, c.Y, c.W, c.H, c.R, c.G, c.B, c.A, c.SourceX, c.SourceY, c.SourceW, c.SourceH, c.Rotation,
-                  c.PivotX, c.PivotY, c.OffsetX, c.OffsetY})
+  for (float v : {c.X, c.Y, c.W, c.H, c.R, c.G, c.B, c.A, c.SourceX, c.SourceY, c.SourceW,
+                  c.SourceH, c.Rotation, c.PivotX, c.PivotY, c.OffsetX, c.OffsetY})
     if (!std::isfinite(v)) return base::errorf("render command with a number that is not finite");
   commands_.push_back(c);
   return {};

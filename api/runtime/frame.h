@@ -14,11 +14,13 @@ class Frame : public RenderWriter {
   const RenderTables& Tables() const { return tables_; }
   void Clear();  // keeps the storage for the next drawing
 
-  Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b, float a) override;
-  Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-             float h, float opacity, float rotation, float pivotX, float pivotY) override;
-  Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w, float h,
-           float opacity, float offsetX, float offsetY) override;
+  Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b,
+           float a) override;
+  Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
+             float y, float w, float h, float opacity, float rotation, float pivotX,
+             float pivotY) override;
+  Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
+           float y, float w, float h, float opacity, float offsetX, float offsetY) override;
   Err Geometry(RenderCommand command, const RenderTables& tables) override;
 
  private:

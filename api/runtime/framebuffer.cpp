@@ -41,7 +41,8 @@ bool holds(size_t bytes, size_t stride, const Rect& r) {
   return stride >= row && bytes >= row && size_t(r.H - 1) <= (bytes - row) / stride;
 }
 
-void copyrows(uint8_t* to, size_t topitch, const uint8_t* from, size_t frompitch, size_t row, size_t rows) {
+void copyrows(uint8_t* to, size_t topitch, const uint8_t* from, size_t frompitch, size_t row,
+              size_t rows) {
   if (row == topitch && row == frompitch) {
     std::memcpy(to, from, row * rows);
     return;
@@ -57,7 +58,8 @@ std::pair<int64_t, int64_t> Framebuffer::Size() const {
 }
 
 Err Framebuffer::Resize(int64_t width, int64_t height) {
-  if (width < 0 || height < 0 || (height > 0 && width > MaxFramebufferPixels / height)) return ErrFramebufferBounds;
+  if (width < 0 || height < 0 || (height > 0 && width > MaxFramebufferPixels / height))
+    return ErrFramebufferBounds;
   std::lock_guard lock(mu_);
   if (pixels_ && width == w_ && height == h_) return {};
 
@@ -72,9 +74,10 @@ Err Framebuffer::Resize(int64_t width, int64_t height) {
   return {};
 }
 
-void Framebuffer::SetPlacement(uint32_t flags, int32_t layer, float x, float y, float width, float height) {
-  constexpr uint32_t known =
-      FramebufferVisible | FramebufferLinear | FramebufferFit | FramebufferInteger | FramebufferFill;
+void Framebuffer::SetPlacement(uint32_t flags, int32_t layer, float x, float y, float width,
+                               float height) {
+  constexpr uint32_t known = FramebufferVisible | FramebufferLinear | FramebufferFit |
+                             FramebufferInteger | FramebufferFill;
   std::lock_guard lock(mu_);
   flags_ = flags & known;
   layer_ = layer;
@@ -86,8 +89,8 @@ Err Framebuffer::Write(Rect r, std::span<const uint8_t> source, size_t stride) {
   Rect part = clip(r, bounds());
   if (part.Empty()) return {};
   if (!holds(source.size(), stride, r)) return ErrFramebufferBounds;
-  copyrows(&pixels_[(part.Y * w_ + part.X) * 4], w_ * 4, &source[(part.Y - r.Y) * stride + (part.X - r.X) * 4], stride,
-           part.W * 4, part.H);
+  copyrows(&pixels_[(part.Y * w_ + part.X) * 4], w_ * 4,
+           &source[(part.Y - r.Y) * stride + (part.X - r.X) * 4], stride, part.W * 4, part.H);
   mark(part);
   return {};
 }
@@ -98,8 +101,8 @@ std::vector<uint8_t> Framebuffer::Read(Rect r) const {
   std::lock_guard lock(mu_);
   Rect part = clip(r, bounds());
   if (!part.Empty())
-    copyrows(&pixels[((part.Y - r.Y) * r.W + part.X - r.X) * 4], r.W * 4, &pixels_[(part.Y * w_ + part.X) * 4], w_ * 4,
-             part.W * 4, part.H);
+    copyrows(&pixels[((part.Y - r.Y) * r.W + part.X - r.X) * 4], r.W * 4,
+             &pixels_[(part.Y * w_ + part.X) * 4], w_ * 4, part.W * 4, part.H);
   return pixels;
 }
 
@@ -119,7 +122,8 @@ Dirty Framebuffer::TakeDirty(size_t capacity) {
 Err Framebuffer::CopyRect(uint32_t generation, Rect r, std::span<uint8_t> to, size_t pitch) const {
   std::lock_guard lock(mu_);
   if (generation != generation_) return ErrStaleFramebuffer;
-  if (r.Empty() || !contains(bounds(), r) || !holds(to.size(), pitch, r)) return ErrFramebufferBounds;
+  if (r.Empty() || !contains(bounds(), r) || !holds(to.size(), pitch, r))
+    return ErrFramebufferBounds;
   copyrows(to.data(), pitch, &pixels_[(r.Y * w_ + r.X) * 4], w_ * 4, r.W * 4, r.H);
   return {};
 }

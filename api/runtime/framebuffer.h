@@ -24,7 +24,10 @@
 namespace runtime {
 
 // Four bytes a pixel: blue, green, red, and alpha or nothing.
-enum PixelFormat : uint32_t { PixelXRGB8888 = GAME_PIXEL_XRGB8888, PixelARGB8888 = GAME_PIXEL_ARGB8888 };
+enum PixelFormat : uint32_t {
+  PixelXRGB8888 = GAME_PIXEL_XRGB8888,
+  PixelARGB8888 = GAME_PIXEL_ARGB8888
+};
 
 enum FramebufferFlag : uint32_t {
   FramebufferVisible = GAME_FRAMEBUFFER_VISIBLE,

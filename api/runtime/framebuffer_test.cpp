@@ -30,7 +30,8 @@ TEST_F(FramebufferTest, MarkedRectanglesMerge) {
   EXPECT_EQ(marked({{0, 0, 10, 10}, {10, 10, 5, 5}}), (Rects{{0, 0, 15, 15}})) << "a shared corner";
   EXPECT_EQ(marked({{0, 0, 10, 10}, {11, 0, 10, 10}}), (Rects{{0, 0, 10, 10}, {11, 0, 10, 10}}));
   EXPECT_EQ(marked({{0, 0, 10, 10}, {5, 5, 2, 2}}), (Rects{{0, 0, 10, 10}}));
-  EXPECT_EQ(marked({{0, 0, 5, 5}, {20, 0, 5, 5}, {12, 0, 8, 5}, {4, 0, 9, 5}}), (Rects{{0, 0, 25, 5}}))
+  EXPECT_EQ(marked({{0, 0, 5, 5}, {20, 0, 5, 5}, {12, 0, 8, 5}, {4, 0, 9, 5}}),
+            (Rects{{0, 0, 25, 5}}))
       << "growing reaches an earlier one";
   EXPECT_EQ(marked({{-5, 190, 10, 50}, {300, 0, 5, 5}}), (Rects{{0, 190, 5, 10}})) << "clipped";
 }
@@ -122,7 +123,8 @@ TEST_F(FramebufferTest, DrawingAndResizingMeetTheHost) {
   auto drawing = base::spawn("draw", [&] {
     for (uint8_t colour = 0; !stop; ++colour) {
       if (colour == 0) fb.Resize(fb.Size().first == 16 ? 17 : 16, 16);
-      fb.Update({0, 0, 17, 16}, [&](std::span<uint8_t> pixels, size_t) { std::ranges::fill(pixels, colour); });
+      fb.Update({0, 0, 17, 16},
+                [&](std::span<uint8_t> pixels, size_t) { std::ranges::fill(pixels, colour); });
       std::this_thread::yield();
     }
   });

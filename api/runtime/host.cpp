@@ -21,7 +21,8 @@ uint32_t target(HostRequestKind kind) {
   switch (kind) {
     case HostSetCursor:
     case HostResetCursor:
-    case HostSetSystemCursor: return HostSetCursor;
+    case HostSetSystemCursor:
+      return HostSetCursor;
     case HostSetTitle:
     case HostSetWindowSize:
     case HostSetWindowPosition:
@@ -31,8 +32,10 @@ uint32_t target(HostRequestKind kind) {
     case HostWarpMouse:
     case HostSetClipboard:
     case HostSetTextInput:
-    case HostSetRemoteMenu: return kind;
-    default: return 0;
+    case HostSetRemoteMenu:
+      return kind;
+    default:
+      return 0;
   }
 }
 
@@ -43,7 +46,8 @@ Err Host::SetTitle(std::string_view title) {
 }
 
 Err Host::SetWindowSize(uint32_t width, uint32_t height) {
-  return postif(CapabilityWindowControl, {.Kind = HostSetWindowSize, .Width = width, .Height = height});
+  return postif(CapabilityWindowControl,
+                {.Kind = HostSetWindowSize, .Width = width, .Height = height});
 }
 
 Err Host::SetWindowPosition(int32_t x, int32_t y) {
@@ -51,22 +55,29 @@ Err Host::SetWindowPosition(int32_t x, int32_t y) {
 }
 
 Err Host::SetMinimumSize(uint32_t width, uint32_t height) {
-  return postif(CapabilityWindowControl, {.Kind = HostSetMinimumSize, .Width = width, .Height = height});
+  return postif(CapabilityWindowControl,
+                {.Kind = HostSetMinimumSize, .Width = width, .Height = height});
 }
 
-Err Host::SetFullscreen(bool on) { return postif(CapabilityWindowControl, {.Kind = HostSetFullscreen, .Value = on}); }
+Err Host::SetFullscreen(bool on) {
+  return postif(CapabilityWindowControl, {.Kind = HostSetFullscreen, .Value = on});
+}
 
 Err Host::ToggleFullscreen() {
   return postif(CapabilityPinch | CapabilityWindowControl,
                 {.Kind = HostSetFullscreen, .Flags = GAME_FULLSCREEN_TOGGLE, .Value = 1});
 }
 
-Err Host::ShowWindow(bool show) { return postif(CapabilityWindowControl, {.Kind = HostShowWindow, .Value = show}); }
+Err Host::ShowWindow(bool show) {
+  return postif(CapabilityWindowControl, {.Kind = HostShowWindow, .Value = show});
+}
 
-Err Host::Quit(int32_t code) { return postif(CapabilityWindowControl, {.Kind = HostQuit, .Value = code}); }
+Err Host::Quit(int32_t code) {
+  return postif(CapabilityWindowControl, {.Kind = HostQuit, .Value = code});
+}
 
-Err Host::SetCursorMono16(std::span<const uint8_t, 32> image, std::span<const uint8_t, 32> mask, int32_t hotX,
-                          int32_t hotY) {
+Err Host::SetCursorMono16(std::span<const uint8_t, 32> image, std::span<const uint8_t, 32> mask,
+                          int32_t hotX, int32_t hotY) {
   std::string payload(image.begin(), image.end());
   payload.append(mask.begin(), mask.end());
   return postif(CapabilityCursor, {.Kind = HostSetCursor,
@@ -80,13 +91,17 @@ Err Host::SetCursorMono16(std::span<const uint8_t, 32> image, std::span<const ui
 
 Err Host::ResetCursor() { return postif(CapabilityCursor, {.Kind = HostResetCursor}); }
 
-Err Host::WarpMouse(int32_t x, int32_t y) { return postif(CapabilityCursor, {.Kind = HostWarpMouse, .X = x, .Y = y}); }
+Err Host::WarpMouse(int32_t x, int32_t y) {
+  return postif(CapabilityCursor, {.Kind = HostWarpMouse, .X = x, .Y = y});
+}
 
 Err Host::SetClipboard(std::string_view text) {
   return postif(CapabilityClipboard, {.Kind = HostSetClipboard, .Payload = std::string(text)});
 }
 
-Err Host::SetTextInput(bool on) { return postif(CapabilityRawInput, {.Kind = HostSetTextInput, .Value = on}); }
+Err Host::SetTextInput(bool on) {
+  return postif(CapabilityRawInput, {.Kind = HostSetTextInput, .Value = on});
+}
 
 Err Host::SetTextInputPlain(bool on) {
   uint32_t flags = on && Has(CapabilitySoftKeyboard) ? GAME_TEXT_INPUT_PLAIN : 0;
@@ -171,7 +186,8 @@ Err Host::queue(HostRequest&& request) {
 
   bool replaces = old != queue_.end();
   size_t bytes = bytes_ + request.Payload.size() - (replaces ? old->Payload.size() : 0);
-  if (bytes > MaxHostRequestBytes || (!replaces && queue_.size() == MaxHostRequests)) return ErrHostQueueFull;
+  if (bytes > MaxHostRequestBytes || (!replaces && queue_.size() == MaxHostRequests))
+    return ErrHostQueueFull;
   if (replaces) queue_.erase(old);
   queue_.push_back(std::move(request));
   bytes_ = bytes;
@@ -211,12 +227,16 @@ void Host::SetSystemTheme(SystemTheme theme) {
 void Host::RecordInsets(const RawInput& event) {
   std::lock_guard lock(mu_);
   switch (event.Kind) {
-    case RawSafeArea: state_.SafeArea = event.Rect(); break;
+    case RawSafeArea:
+      state_.SafeArea = event.Rect();
+      break;
     case RawSoftKeyboard:
       state_.KeyboardShown = event.Down();
       state_.Keyboard = event.Rect();
       break;
-    case RawFold: state_.Fold = event.Fold(); break;
+    case RawFold:
+      state_.Fold = event.Fold();
+      break;
     case RawExternalDisplay:
       if (event.Down()) {
         state_.Displays[event.Button] = event.ExternalDisplay();
@@ -224,7 +244,8 @@ void Host::RecordInsets(const RawInput& event) {
         state_.Displays.erase(event.Button);
       }
       break;
-    default: break;
+    default:
+      break;
   }
 }
 

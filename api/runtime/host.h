@@ -164,7 +164,8 @@ class Host {
   Err Quit(int32_t code);
   // 16x16 pixels, two bytes a row, the leftmost pixel in the highest bit: image 1 is
   // black, mask 1 is drawn.
-  Err SetCursorMono16(std::span<const uint8_t, 32> image, std::span<const uint8_t, 32> mask, int32_t hotX, int32_t hotY);
+  Err SetCursorMono16(std::span<const uint8_t, 32> image, std::span<const uint8_t, 32> mask,
+                      int32_t hotX, int32_t hotY);
   Err ResetCursor();
   Err WarpMouse(int32_t x, int32_t y);
   Err SetClipboard(std::string_view text);

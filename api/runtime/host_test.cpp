@@ -15,7 +15,9 @@ using namespace std::chrono_literals;
 struct HostTest : testing::Test {
   Host host{~0ull};
 
-  std::vector<HostRequest> take() { return host.Take(MaxHostRequests, MaxHostRequestBytes).requests; }
+  std::vector<HostRequest> take() {
+    return host.Take(MaxHostRequests, MaxHostRequestBytes).requests;
+  }
   std::vector<HostRequestKind> kinds() {
     std::vector<HostRequestKind> kinds;
     for (const HostRequest& r : take()) kinds.push_back(r.Kind);
@@ -134,7 +136,8 @@ TEST_F(HostTest, ClosingWakesEveryone) {
   std::atomic<int> woken = 0;
   std::vector<std::thread> tasks;
   for (int i = 0; i < 2; ++i)
-    tasks.push_back(base::spawn("ask", [&] { woken += is(host.Clipboard(0ns).err(), ErrHostClosed); }));
+    tasks.push_back(
+        base::spawn("ask", [&] { woken += is(host.Clipboard(0ns).err(), ErrHostClosed); }));
   while (host.Take(0, 0).count < 2) std::this_thread::yield();
   host.Close();
   for (std::thread& task : tasks) task.join();
@@ -152,7 +155,8 @@ TEST_F(HostTest, ManyTasksAskAtOnce) {
     tasks.push_back(base::spawn("ask", [&, task] {
       for (int i = 0; i < 300; ++i) {
         std::string question = fmt::format("{} {}", task, i);
-        Answered a = host.Ask(CapabilitySensors, {.Kind = HostReadSensor, .Payload = question}, task % 2 ? 0ns : 20us);
+        Answered a = host.Ask(CapabilitySensors, {.Kind = HostReadSensor, .Payload = question},
+                              task % 2 ? 0ns : 20us);
         if (is(a.err, ErrHostTimeout)) continue;
         EXPECT_EQ(a.record.Payload, question);
         ++answered;
@@ -178,7 +182,8 @@ TEST_F(HostTest, RemembersWhatTheHostReports) {
   EXPECT_FALSE(host.SystemThemeChanged()->isset());
 
   host.RecordInsets({.Kind = RawSafeArea, .X = 10, .Y = 20, .Width = 300, .Height = 400});
-  host.RecordInsets({.Kind = RawSoftKeyboard, .Flags = RawFlagDown, .Y = 5, .Width = 7, .Height = 8});
+  host.RecordInsets(
+      {.Kind = RawSoftKeyboard, .Flags = RawFlagDown, .Y = 5, .Width = 7, .Height = 8});
   host.RecordInsets({.Kind = RawFold, .Flags = RawFlagDown | RawFlagFoldVertical, .Button = 3});
   host.RecordInsets({.Kind = RawExternalDisplay, .Flags = RawFlagDown, .Button = 4, .Width = 1920});
   host.RecordInsets({.Kind = RawExternalDisplay, .Flags = RawFlagDown, .Button = 5});

@@ -32,8 +32,8 @@ Err checklifecycle(const LifecycleEvent& e, uint32_t width, uint32_t height) {
 
 }  // namespace
 
-Result<std::unique_ptr<Instance>> Instance::New(Factory factory, uint64_t seed, uint32_t width, uint32_t height,
-                                                const HostConfig* config) {
+Result<std::unique_ptr<Instance>> Instance::New(Factory factory, uint64_t seed, uint32_t width,
+                                                uint32_t height, const HostConfig* config) {
   if (!factory || width == 0 || height == 0) return base::errorf("invalid runtime configuration");
   std::shared_ptr<Game> game = factory();
   if (!game) return base::errorf("factory returned nil game");
@@ -63,7 +63,8 @@ Err Instance::Input(std::vector<InputEvent> events) {
   if (closed_) return ErrClosed;
   for (const InputEvent& e : events) {
     bool known = e.Kind >= InputAction && e.Kind <= InputPointer;
-    if (!known || !std::isfinite(e.X) || !std::isfinite(e.Y) || !std::isfinite(e.Value)) return ErrInvalidInput;
+    if (!known || !std::isfinite(e.X) || !std::isfinite(e.Y) || !std::isfinite(e.Value))
+      return ErrInvalidInput;
   }
   inorder(events);
   return game_->HandleInput(events);

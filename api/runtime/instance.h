@@ -21,7 +21,8 @@ namespace runtime {
 inline constexpr base::ErrorValue ErrClosed{"runtime instance is closed"};
 inline constexpr base::ErrorValue ErrInvalidInput{"invalid input event"};
 inline constexpr base::ErrorValue ErrInvalidSafeArea{
-    "invalid lifecycle event: the safe area must be a non-empty rectangle inside the virtual screen"};
+    "invalid lifecycle event: the safe area must be a non-empty rectangle inside the virtual "
+    "screen"};
 
 inline constexpr size_t kMaxAudioEvents = 64;  // waiting for the host; the surplus is dropped
 
@@ -29,8 +30,8 @@ class Instance {
  public:
   // Makes the game and starts it. A host of the first generation gives no config. When
   // the game refuses, it is closed and its error returned.
-  static Result<std::unique_ptr<Instance>> New(Factory factory, uint64_t seed, uint32_t width, uint32_t height,
-                                               const HostConfig* config);
+  static Result<std::unique_ptr<Instance>> New(Factory factory, uint64_t seed, uint32_t width,
+                                               uint32_t height, const HostConfig* config);
 
   Err Input(std::vector<InputEvent> events);
   Err RawInput(std::vector<runtime::RawInput> events);

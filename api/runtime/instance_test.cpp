@@ -24,7 +24,9 @@ struct Player : Game, HostConfigurable, RawInputHandler, HostRequestSource, Audi
     host = std::make_unique<Host>(config.Capabilities);
     return {};
   }
-  Err Init(uint64_t seed, uint32_t, uint32_t) override { return seed == 13 ? base::errorf("bad luck") : Err(); }
+  Err Init(uint64_t seed, uint32_t, uint32_t) override {
+    return seed == 13 ? base::errorf("bad luck") : Err();
+  }
   Err HandleInput(std::span<const InputEvent> events) override {
     input.assign(events.begin(), events.end());
     return result();
@@ -56,9 +58,11 @@ struct InstanceTest : testing::Test {
 };
 
 TEST_F(InstanceTest, NeedsAFactoryAGameAndAnInit) {
-  EXPECT_EQ(Instance::New(nullptr, 1, 10, 10, nullptr).err().text(), "invalid runtime configuration");
+  EXPECT_EQ(Instance::New(nullptr, 1, 10, 10, nullptr).err().text(),
+            "invalid runtime configuration");
   auto nothing = +[]() -> std::shared_ptr<Game> { return nullptr; };
-  EXPECT_EQ(Instance::New(nothing, 1, 0, 10, nullptr).err().text(), "invalid runtime configuration");
+  EXPECT_EQ(Instance::New(nothing, 1, 0, 10, nullptr).err().text(),
+            "invalid runtime configuration");
   EXPECT_EQ(Instance::New(nothing, 1, 10, 10, nullptr).err().text(), "factory returned nil game");
   EXPECT_EQ(create(13).err().text(), "bad luck");
   EXPECT_EQ(player->closed, 1);
@@ -73,7 +77,8 @@ TEST_F(InstanceTest, InputIsCheckedWholeAndOrdered) {
   for (const InputEvent& e : player->input) order.push_back(e.Code);
   EXPECT_EQ(order, (std::vector<uint32_t>{3, 1, 2, 0}));
 
-  for (InputEvent bad : {InputEvent{.Kind = InputKind(4)}, InputEvent{.Kind = InputAxis, .Value = NAN}}) {
+  for (InputEvent bad :
+       {InputEvent{.Kind = InputKind(4)}, InputEvent{.Kind = InputAxis, .Value = NAN}}) {
     EXPECT_TRUE(is(game->Input({events[0], bad}), ErrInvalidInput));
     EXPECT_EQ(player->input.size(), 4u);
   }
@@ -140,7 +145,8 @@ TEST_F(InstanceTest, AFailedFrameLeavesTheLastOneShown) {
   player->draw = [](RenderWriter& frame) {
     EXPECT_TRUE(frame.Rect(0, INFINITY, 0, 1, 1, 0, 0, 0, 1));
     EXPECT_FALSE(frame.Tile(2, 7, 1, 2, 3, 4, 5, 6, 7, 8, 0.5, 9, 10));
-    return frame.Geometry({.Kind = RenderTriangles, .Count = 3}, {.Vertices = {{1, 2}, {3, 4}, {5, 6}}});
+    return frame.Geometry({.Kind = RenderTriangles, .Count = 3},
+                          {.Vertices = {{1, 2}, {3, 4}, {5, 6}}});
   };
   auto shown = *game->Render();
   player->draw = [](RenderWriter& frame) {

@@ -33,7 +33,8 @@ struct Rules {
 
 constexpr uint32_t kPlain = RawFlagDown | RawFlagRepeat | RawFlagFailed;
 constexpr uint32_t kMouse = kPlain | RawFlagTouchMouse;
-constexpr uint32_t kStatus = RawFlagFailed | RawFlagCancelled | RawFlagUnsupported | RawFlagBusy | RawFlagNotNeeded;
+constexpr uint32_t kStatus =
+    RawFlagFailed | RawFlagCancelled | RawFlagUnsupported | RawFlagBusy | RawFlagNotNeeded;
 constexpr uint32_t kFile = kStatus | RawFlagDown | RawFlagRepeat;
 constexpr uint32_t kDevice = RawFlagFailed | RawFlagUnsupported | RawFlagBusy | RawFlagDenied;
 constexpr uint32_t kTheme = RawFlagThemeLight | RawFlagThemeDark;
@@ -43,37 +44,37 @@ constexpr uint32_t kFold = RawFlagFoldHalfOpened | RawFlagFoldSeparating | RawFl
 
 constexpr std::array<Rules, RawTorch + 1> kRules = {{
     {},
-    {kPlain, 0, Holds::anything, 0},                                    // RawKey
-    {kPlain, 0, Holds::text, 0},                                        // RawText
-    {kMouse, 0, Holds::anything, 0},                                    // RawMouseMotion
-    {kMouse, 0, Holds::anything, 0},                                    // RawMouseButton
-    {kMouse, 0, Holds::anything, 0},                                    // RawMouseWheel
-    {kPlain, 0, Holds::anything, 0},                                    // RawFocus
-    {kPlain, 0, Holds::anything, 0},                                    // RawWindowResized
-    {kPlain, 0, Holds::anything, 0},                                    // RawDisplayScale
-    {kPlain, 0, Holds::text, 0},                                        // RawClipboard
-    {kPlain, 0, Holds::anything, 0},                                    // RawCloseRequested
-    {kPlain, 0, Holds::pixels, RawFlagFailed},                          // RawReadback
-    {kFile, kStatus, Holds::text, 0},                                   // RawFolderChosen
-    {kFile, kStatus, Holds::anything, RawFlagFailed},                   // RawBookmarkCreated
-    {kFile | RawFlagStale, kStatus | RawFlagStale, Holds::text, 0},     // RawBookmarkResolved
-    {kTheme, kTheme, Holds::nothing, 0},                                // RawSystemTheme
-    {kTouch, kTouch, Holds::nothing, 0},                                // RawTouch
-    {0, 0, Holds::nothing, 0},                                          // RawSafeArea
-    {RawFlagDown, 0, Holds::nothing, 0},                                // RawSoftKeyboard
-    {0, 0, Holds::text, 0},                                             // RawTextEditing
-    {kMotion, kMotion, Holds::nothing, 0},                              // RawPinch
-    {RawFlagDown | kFold, 0, Holds::nothing, 0},                        // RawFold
-    {RawFlagDown, 0, Holds::nothing, 0},                                // RawExternalDisplay
-    {kMotion, kMotion, Holds::nothing, 0},                              // RawRemote
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawNotified
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawLocation
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawCameras
-    {kDevice, kDevice, Holds::pixels, kDevice},                         // RawPhoto
-    {kDevice, kDevice, Holds::depths, kDevice},                         // RawDepth
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawSensors
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawSensor
-    {kDevice, kDevice, Holds::text, kDevice},                           // RawTorch
+    {kPlain, 0, Holds::anything, 0},                                 // RawKey
+    {kPlain, 0, Holds::text, 0},                                     // RawText
+    {kMouse, 0, Holds::anything, 0},                                 // RawMouseMotion
+    {kMouse, 0, Holds::anything, 0},                                 // RawMouseButton
+    {kMouse, 0, Holds::anything, 0},                                 // RawMouseWheel
+    {kPlain, 0, Holds::anything, 0},                                 // RawFocus
+    {kPlain, 0, Holds::anything, 0},                                 // RawWindowResized
+    {kPlain, 0, Holds::anything, 0},                                 // RawDisplayScale
+    {kPlain, 0, Holds::text, 0},                                     // RawClipboard
+    {kPlain, 0, Holds::anything, 0},                                 // RawCloseRequested
+    {kPlain, 0, Holds::pixels, RawFlagFailed},                       // RawReadback
+    {kFile, kStatus, Holds::text, 0},                                // RawFolderChosen
+    {kFile, kStatus, Holds::anything, RawFlagFailed},                // RawBookmarkCreated
+    {kFile | RawFlagStale, kStatus | RawFlagStale, Holds::text, 0},  // RawBookmarkResolved
+    {kTheme, kTheme, Holds::nothing, 0},                             // RawSystemTheme
+    {kTouch, kTouch, Holds::nothing, 0},                             // RawTouch
+    {0, 0, Holds::nothing, 0},                                       // RawSafeArea
+    {RawFlagDown, 0, Holds::nothing, 0},                             // RawSoftKeyboard
+    {0, 0, Holds::text, 0},                                          // RawTextEditing
+    {kMotion, kMotion, Holds::nothing, 0},                           // RawPinch
+    {RawFlagDown | kFold, 0, Holds::nothing, 0},                     // RawFold
+    {RawFlagDown, 0, Holds::nothing, 0},                             // RawExternalDisplay
+    {kMotion, kMotion, Holds::nothing, 0},                           // RawRemote
+    {kDevice, kDevice, Holds::text, 0},                              // RawNotified
+    {kDevice, kDevice, Holds::text, 0},                              // RawLocation
+    {kDevice, kDevice, Holds::text, 0},                              // RawCameras
+    {kDevice, kDevice, Holds::pixels, kDevice},                      // RawPhoto
+    {kDevice, kDevice, Holds::depths, kDevice},                      // RawDepth
+    {kDevice, kDevice, Holds::text, 0},                              // RawSensors
+    {kDevice, kDevice, Holds::text, 0},                              // RawSensor
+    {kDevice, kDevice, Holds::text, 0},                              // RawTorch
 }};
 
 bool payloadfits(const RawInput& e, const Rules& rules) {
@@ -83,11 +84,16 @@ bool payloadfits(const RawInput& e, const Rules& rules) {
   };
   if (e.Flags & rules.message) return base::validutf8(e.Payload);
   switch (rules.payload) {
-    case Holds::anything: return true;
-    case Holds::nothing: return e.Payload.empty();
-    case Holds::text: return base::validutf8(e.Payload);
-    case Holds::pixels: return holds(4);
-    case Holds::depths: return holds(2);
+    case Holds::anything:
+      return true;
+    case Holds::nothing:
+      return e.Payload.empty();
+    case Holds::text:
+      return base::validutf8(e.Payload);
+    case Holds::pixels:
+      return holds(4);
+    case Holds::depths:
+      return holds(2);
   }
   return false;
 }
@@ -99,10 +105,13 @@ bool wholeposition(const RawInput& e) {
 
 bool numbersfit(const RawInput& e) {
   switch (e.Kind) {
-    case RawTouch: return e.Button >= 1 && e.Button <= TouchMaxFingers;
+    case RawTouch:
+      return e.Button >= 1 && e.Button <= TouchMaxFingers;
     case RawSafeArea:
-    case RawSoftKeyboard: return wholeposition(e);
-    case RawPinch: return e.WheelY > 0;
+    case RawSoftKeyboard:
+      return wholeposition(e);
+    case RawPinch:
+      return e.WheelY > 0;
     case RawFold:
       if (e.Down()) return wholeposition(e);
       return e.Flags == 0 && e.X == 0 && e.Y == 0 && e.Width == 0 && e.Height == 0;
@@ -112,13 +121,15 @@ bool numbersfit(const RawInput& e) {
     case RawRemote:
       if (e.Button < RemoteSelect || e.Button > RemoteTouch) return false;
       return e.Button == RemoteTouch || !(e.Flags & RawFlagTouchMotion);
-    default: return true;
+    default:
+      return true;
   }
 }
 
 runtime::Rect area(const RawInput& e) {
   // A host may report a side below zero.
-  return {base::saturate<int32_t>(e.X), base::saturate<int32_t>(e.Y), int32_t(e.Width), int32_t(e.Height)};
+  return {base::saturate<int32_t>(e.X), base::saturate<int32_t>(e.Y), int32_t(e.Width),
+          int32_t(e.Height)};
 }
 
 }  // namespace
@@ -146,7 +157,9 @@ Rect RawInput::Rect() const {
 SystemTheme RawInput::SystemTheme() const {
   if (Kind != RawSystemTheme) return ThemeUnknown;
   uint32_t theme = Flags & kTheme;
-  return theme == RawFlagThemeLight ? ThemeLight : theme == RawFlagThemeDark ? ThemeDark : ThemeUnknown;
+  return theme == RawFlagThemeLight  ? ThemeLight
+         : theme == RawFlagThemeDark ? ThemeDark
+                                     : ThemeUnknown;
 }
 
 TouchPhase RawInput::TouchPhase() const {
@@ -157,7 +170,10 @@ TouchPhase RawInput::TouchPhase() const {
 
 std::pair<PinchPhase, float> RawInput::Pinch() const {
   if (Kind != RawPinch) return {PinchNone, 1};
-  return {Flags & RawFlagDown ? PinchBegin : Flags & RawFlagTouchMotion ? PinchUpdate : PinchEnd, WheelY};
+  return {Flags & RawFlagDown          ? PinchBegin
+          : Flags & RawFlagTouchMotion ? PinchUpdate
+                                       : PinchEnd,
+          WheelY};
 }
 
 RemoteEvent RawInput::Remote() const {
@@ -182,12 +198,18 @@ ExternalDisplay RawInput::ExternalDisplay() const {
 
 FileOutcome RawInput::File() const {
   switch (Flags & kStatus) {
-    case 0: return FileOK;
-    case RawFlagCancelled: return FileCancelled;
-    case RawFlagUnsupported: return FileUnsupported;
-    case RawFlagBusy: return FileBusy;
-    case RawFlagNotNeeded: return FileNotNeeded;
-    default: return FileFailed;
+    case 0:
+      return FileOK;
+    case RawFlagCancelled:
+      return FileCancelled;
+    case RawFlagUnsupported:
+      return FileUnsupported;
+    case RawFlagBusy:
+      return FileBusy;
+    case RawFlagNotNeeded:
+      return FileNotNeeded;
+    default:
+      return FileFailed;
   }
 }
 

@@ -124,7 +124,14 @@ enum SystemTheme : uint8_t { ThemeUnknown, ThemeLight, ThemeDark };
 enum TouchPhase : uint8_t { TouchNone, TouchDown, TouchMotion, TouchUp, TouchCancel };
 enum FoldPosture : uint8_t { FoldNone, FoldFlat, FoldHalfOpened };
 enum PinchPhase : uint8_t { PinchNone, PinchBegin, PinchUpdate, PinchEnd };
-enum FileOutcome : uint8_t { FileOK, FileCancelled, FileFailed, FileUnsupported, FileBusy, FileNotNeeded };
+enum FileOutcome : uint8_t {
+  FileOK,
+  FileCancelled,
+  FileFailed,
+  FileUnsupported,
+  FileBusy,
+  FileNotNeeded
+};
 
 // "light", "motion", "half-opened"; any other value reads as value 0.
 std::string_view String(SystemTheme theme);

@@ -93,13 +93,15 @@ struct RenderTables {
 class RenderWriter {
  public:
   virtual ~RenderWriter() = default;
-  virtual Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b, float a) = 0;
+  virtual Err Rect(int32_t layer, float x, float y, float w, float h, float r, float g, float b,
+                   float a) = 0;
   // The part sx, sy, sw, sh of the texture at x, y, w, h, turned around the pivot.
-  virtual Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                     float h, float opacity, float rotation, float pivotX, float pivotY) = 0;
+  virtual Err Sprite(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh,
+                     float x, float y, float w, float h, float opacity, float rotation,
+                     float pivotX, float pivotY) = 0;
   // The area x, y, w, h filled with that part again and again, from an offset.
-  virtual Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x, float y, float w,
-                   float h, float opacity, float offsetX, float offsetY) = 0;
+  virtual Err Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, float sh, float x,
+                   float y, float w, float h, float opacity, float offsetX, float offsetY) = 0;
   // Triangles and meshes. The command's places are those in `tables`, which are added to
   // the frame's; indices count from the command's first vertex.
   virtual Err Geometry(RenderCommand command, const RenderTables& tables) = 0;

@@ -40,7 +40,10 @@ enum InputKind : uint32_t {
   InputAxis = GAME_INPUT_AXIS,
   InputPointer = GAME_INPUT_POINTER,
 };
-enum InputFlag : uint32_t { InputFlagMotion = GAME_INPUT_FLAG_MOTION, InputFlagTouch = GAME_INPUT_FLAG_TOUCH };
+enum InputFlag : uint32_t {
+  InputFlagMotion = GAME_INPUT_FLAG_MOTION,
+  InputFlagTouch = GAME_INPUT_FLAG_TOUCH
+};
 enum InputAxisCode : uint32_t { AxisSteer = GAME_AXIS_STEER };
 enum InputActionCode : uint32_t {
   ActionSecondary = GAME_ACTION_SECONDARY,

@@ -94,7 +94,9 @@ class HostTest(unittest.TestCase):
         text = struct.pack(RAW, 112, 2, 1, 99, *[0] * 8, *[0] * 4, 0, 0, 0, 0, 0, 0, 1, 3, 0, 0)
         self.assertEqual(core.game_submit_raw_input_v1(game.handle, key + text, 2, b"?\xe2\x82\xac", 4), OK)
         self.assertEqual(core.game_update(game.handle), OK)
-        self.assertEqual(game.calls("HandleInput")[0]["events"], [{"kind": 3, "flags": 1, "x": 5.5, "y": 6.5, "value": 1}])
+        self.assertEqual(
+            game.calls("HandleInput")[0]["events"],
+            [{"kind": 3, "flags": 1, "x": 5.5, "y": 6.5, "value": 1}])
         events = game.calls("HandleRawInput")[0]["events"]
         self.assertEqual(events[0], {"kind": 2, "payload": "€", "payload_bytes": 3})
         self.assertEqual(events[1], {"kind": 1, "flags": 1, "keycode": 97, "scancode": 4, "shifted_keycode": 65})

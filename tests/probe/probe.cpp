@@ -23,7 +23,12 @@ json fields(std::initializer_list<std::pair<const char*, json>> all) {
 }
 
 json tojson(const runtime::InputEvent& e) {
-  return fields({{"kind", e.Kind}, {"code", e.Code}, {"flags", e.Flags}, {"x", e.X}, {"y", e.Y}, {"value", e.Value}});
+  return fields({{"kind", e.Kind},
+                 {"code", e.Code},
+                 {"flags", e.Flags},
+                 {"x", e.X},
+                 {"y", e.Y},
+                 {"value", e.Value}});
 }
 
 json tojson(const runtime::RawInput& e) {
@@ -88,7 +93,8 @@ class Probe : public runtime::Game,
     return log("HandleRawInput", {{"events", tojson(events)}});
   }
   Err HandleLifecycle(const runtime::LifecycleEvent& e) override {
-    return log("HandleLifecycle", fields({{"kind", e.Kind}, {"width", e.Width}, {"height", e.Height}}));
+    return log("HandleLifecycle",
+               fields({{"kind", e.Kind}, {"width", e.Width}, {"height", e.Height}}));
   }
   Err Update() override {
     auto [first, last] = orders_.equal_range(++step_);
@@ -96,7 +102,8 @@ class Probe : public runtime::Game,
     return end("Update");
   }
   Err Render(runtime::RenderWriter& frame) override {
-    for (const auto& [layer, n] : rects_) frame.Rect(layer, n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
+    for (const auto& [layer, n] : rects_)
+      frame.Rect(layer, n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
     return end("Render");
   }
   Err Close() override { return log("Close", {{"steps", step_}}); }
@@ -104,14 +111,19 @@ class Probe : public runtime::Game,
   runtime::Host* HostRequests() override { return host_.get(); }
   std::span<runtime::Framebuffer* const> Framebuffers() override { return shown_; }
 
-  Err InitializeAudioService(std::string_view path) override { return log("InitializeAudioService", {{"path", path}}); }
+  Err InitializeAudioService(std::string_view path) override {
+    return log("InitializeAudioService", {{"path", path}});
+  }
   Err ReopenAudioService() override { return log("ReopenAudioService", {}); }
-  Err SuspendAudioService(bool suspend) override { return log("SuspendAudioService", {{"suspend", suspend}}); }
+  Err SuspendAudioService(bool suspend) override {
+    return log("SuspendAudioService", {{"suspend", suspend}});
+  }
 
  private:
   Err log(const char* call, json line) {
     line["call"] = call;
-    if (log_.is_open()) log_ << line.dump(-1, ' ', false, json::error_handler_t::replace) << std::endl;
+    if (log_.is_open())
+      log_ << line.dump(-1, ' ', false, json::error_handler_t::replace) << std::endl;
     return end(call);
   }
 
@@ -156,9 +168,11 @@ class Probe : public runtime::Game,
     }
     int64_t width = f.at("width"), height = f.at("height");
     framebuffer->Resize(width, height);
-    runtime::Rect part{f.value("x", int64_t(0)), f.value("y", int64_t(0)), f.value("w", width), f.value("h", height)};
+    runtime::Rect part{f.value("x", int64_t(0)), f.value("y", int64_t(0)), f.value("w", width),
+                       f.value("h", height)};
     std::vector<uint32_t> pixels(part.W * part.H, f.at("pixel"));
-    framebuffer->Write(part, {reinterpret_cast<uint8_t*>(pixels.data()), pixels.size() * 4}, part.W * 4);
+    framebuffer->Write(part, {reinterpret_cast<uint8_t*>(pixels.data()), pixels.size() * 4},
+                       part.W * 4);
   }
 
   std::ofstream log_;

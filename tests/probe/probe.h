@@ -28,8 +28,8 @@ namespace probe {
 inline constexpr uint64_t kCapabilities =
     runtime::CapabilityAudioService | runtime::CapabilityFramebuffer | runtime::CapabilityRawInput |
     runtime::CapabilityClipboard | runtime::CapabilityCursor | runtime::CapabilityWindowControl |
-    runtime::CapabilityHostArguments | runtime::CapabilityAutomation | runtime::CapabilityTextEditing |
-    runtime::CapabilityPinch;
+    runtime::CapabilityHostArguments | runtime::CapabilityAutomation |
+    runtime::CapabilityTextEditing | runtime::CapabilityPinch;
 
 // For a test that wants other capabilities: cbridge::Register({probe::New, capabilities}).
 std::shared_ptr<runtime::Game> New();
