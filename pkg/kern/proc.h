@@ -21,7 +21,7 @@ enum ProcState { Running, Rendezvous, Wakeme };
 // Fields without a word on locking belong to the process's own task. The groups
 // and directories are changed by that task under Grplk; it reads them without
 // the lock, and others take references of their own under it.
-struct Proc {
+struct Proc : std::enable_shared_from_this<Proc> {
   Proc();
   ~Proc();
 
@@ -80,7 +80,8 @@ void Setproc(Proc* p);
 std::shared_ptr<Proc> Procinit0();
 // A process that shares the caller's groups and runs fn.
 std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn);
-// Starts the task of a prepared process: it runs p->Fn and then ends.
+// Starts the task of a prepared process: it runs p->Fn and then ends. Raises an
+// error when the host has no more tasks.
 void Osproc(std::shared_ptr<Proc> p);
 // Releases the caller's groups and directories.
 void Procleave();

@@ -1,0 +1,220 @@
+// Guest processes: ARM programs that run as kernel processes.
+//
+// A guest process runs on the task of its kernel process, which emulates its
+// program and serves its system calls. Fields without a word on locking belong to
+// that task; others reach a process through the process table.
+//
+// Processes that share memory take turns by their space's token: only its holder
+// runs guest code or touches guest memory. It is given back during kernel calls,
+// before every wait and at the end of a time slice.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/error.h"
+#include "base/sync.h"
+#include "base/timer.h"
+#include "pkg/arm/cpu.h"
+#include "pkg/kern/proc.h"
+#include "pkg/kern/sys.h"
+
+namespace fs9p {
+class Server;
+}
+
+namespace guest {
+
+using base::Err;
+using base::Result;
+using kern::Sysint;
+using Clock = std::chrono::steady_clock;
+
+struct Proc;
+using ProcRef = std::shared_ptr<Proc>;
+
+// Makes the calling task's kernel process run a program; the caller then calls
+// run(), which returns when the program has ended, and reads the status. After
+// that the kernel process has no descriptor group.
+Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv);
+
+// ---- All processes, for any task ----
+
+ProcRef lookproc(int64_t pid);  // null when there is none
+std::vector<int64_t> pids();    // ascending
+
+// Between these no guest process runs. One that is in a system call stays in it,
+// and stops when the call is over.
+void Pause();
+void Resume();
+// Gives memory back to the host: the root server's cached files and what is free.
+void Trim();
+void setrootfs(std::shared_ptr<fs9p::Server> server);
+
+// Quotes for the shell: unchanged unless it is empty or holds blanks, control
+// characters or single quotes.
+std::string quote(std::string_view text);
+
+// ---- The parts of a process ----
+
+// Wakes one waiting task, now or at its next wait. Posts do not add up, so the
+// woken task looks again at all that it waits for.
+class Kick {
+ public:
+  void post();
+  void wait(Clock::time_point until = Clock::time_point::max());
+
+ private:
+  std::mutex mu_;
+  std::condition_variable cond_;
+  bool posted_ = false;
+};
+
+// Guest memory and the order in which processes use it.
+struct Space {
+  base::Token tok;
+  std::mutex semmu;            // guards the next
+  std::vector<Kick*> waiting;  // woken when a semaphore is released
+};
+
+struct Times {  // in milliseconds
+  int64_t user = 0, sys = 0, real = 0;
+};
+
+// Where the children of a process report their end. It outlives the process for as
+// long as it has children.
+struct Waits {
+  explicit Waits(int64_t pid) : Pid(pid) {}
+
+  const int64_t Pid;  // the parent's
+  Kick kick;          // of its waits: for children, for notes, for time, for semaphores
+  std::mutex wmu;     // guards the rest
+  std::deque<std::string> waitq;  // records of exited children: pid, times, quoted message
+  int nchild = 0;                 // children that have yet to report
+  bool dead = false;              // nobody reads the records any more
+  Times ctimes;                   // of exited children, theirs included
+};
+
+// A note group is known by its identity: there may be several with one number.
+struct Noteg {
+  int64_t id;
+};
+using NotegRef = std::shared_ptr<const Noteg>;
+void postgroup(const NotegRef& group, std::string_view msg);  // to each member
+
+struct Note {
+  std::string msg;
+  bool sys = false;   // a trap: gets the program counter, and is fatal inside the handler
+  bool exit = false;  // ends the process without asking its handler
+};
+
+struct Seginfo {
+  std::string_view name;  // "Text", "Data" or "Stack"
+  char flag;              // 'R' when read-only, else a blank
+  uint32_t base, top;
+};
+
+// What is known of the program that a process runs.
+struct Program {
+  std::string Text;               // its name, without the path
+  std::string textpath;           // the file that was loaded: a script's interpreter
+  std::vector<std::string> args;  // the arguments it was started with
+  std::string setargs;            // what to show in their place, if not empty
+  std::vector<Seginfo> segs;
+
+  int64_t memKB() const;
+};
+
+struct Proc : std::enable_shared_from_this<Proc> {
+  explicit Proc(std::shared_ptr<kern::Proc> kp);
+
+  // ---- For any task ----
+
+  const std::shared_ptr<kern::Proc> Kp;
+  const int64_t Pid;  // the kernel process's
+  const std::shared_ptr<Waits> waits;
+  std::shared_ptr<Waits> parent;  // null when nobody waits for it; set before it is in the table
+
+  std::atomic<bool> exited = false;
+  std::atomic<const char*> psstate = "";  // the name of the system call it is in, or empty
+
+  std::mutex pmu;   // guards the next; the process's own task reads it without
+  Program program;
+
+  Times times() const;  // its own, up to now
+
+  void postnote(std::string_view msg, bool sys = false);  // dropped when five wait
+  void kill();
+  NotegRef noteg();
+  void setNoteg(NotegRef group);
+
+  // ---- For its own task ----
+
+  void run();
+  std::string status;  // the exit message, once it has ended; empty: all went well
+
+  // Loads a program in place of the present one, which stays when that fails.
+  Err exec(const std::string& name, std::vector<std::string> argv);
+
+ private:
+  friend struct Call;
+
+  void acquire();  // takes the token, unless it is held
+  void release();
+  bool check();    // between instructions: notes, pause; true when the process has ended
+  void waitpaused();
+  void pexit(std::string msg);
+
+  void syscall();
+  Result<std::string> await();
+  Err sleep(int64_t ms);
+  Err brk(uint32_t addr);
+  void setsegs();
+  Sysint rfork(uint32_t flag);
+
+  bool pending();  // whether a note waits that ends a wait
+  void notenoticed();
+  void donotify();
+  bool pushnote(std::string_view text);
+  Sysint noted(int32_t mode);
+  uint32_t alarm(uint32_t ms);
+
+  Result<int32_t> semword(uint32_t addr, int32_t (*change)(int32_t old, int32_t by), int32_t by);
+  Sysint semacquire(uint32_t addr, bool block, int64_t ms);
+  Sysint semrelease(uint32_t addr, int32_t delta);
+
+  arm::CPU CPU;
+  std::shared_ptr<Space> sp;
+  bool held = false;  // the token
+  std::string Errstr;
+
+  const Clock::time_point start = Clock::now();
+  std::atomic<int64_t> insys = 0;  // when the present system call began, or 0
+  std::atomic<int64_t> sysns = 0;  // spent in earlier ones
+
+  std::mutex notemu;  // guards the queue, notified, group and the alarm
+  std::deque<Note> queue;
+  bool notified = false;  // in the handler
+  NotegRef group;
+  base::TimerId alarmtimer = 0;
+  uint64_t alarmno = 0;  // a call of an earlier alarm's timer does nothing
+  Clock::time_point alarmat;
+
+  uint32_t handler = 0;
+  uint32_t ureg = 0;     // the frame of the note being handled
+  std::string lastnote;
+  struct Fpstate {
+    uint32_t F[64], FPSCR;
+  };
+  std::vector<Fpstate> fpsave;  // of the notes being handled, the innermost last
+};
+
+}  // namespace guest
