@@ -24,34 +24,38 @@ constexpr int64_t One = 1 << Fraction;
 struct Layout {
   uint32_t chan;
   int depth = 0;
-  int size = 0;  // bytes that hold something; a trailing ignored channel holds nothing
+  uint32_t used = 0;  // the bits that hold something; a wide pixel's others stay as they are
 
   constexpr explicit Layout(uint32_t chan) : chan(chan) {
     for (uint32_t c = chan; c; c >>= 8) {
+      if (TYPE(c) != CIgnore) used |= ((1u << NBITS(c)) - 1) << depth;
       depth += NBITS(c);
-      if (TYPE(c) != CIgnore) size = (depth + 7) / 8;
     }
   }
   int shift(int64_t x) const { return depth < 8 ? 8 - depth - (x * depth & 7) : 0; }
+  int size() const { return (depth + 7) / 8; }
 
   uint32_t load(const uint8_t* p, int64_t x) const {
     uint32_t v = 0;
-    std::memcpy(&v, p, size);
-    return depth < 8 ? v >> shift(x) & ((1u << depth) - 1) : v;
+    std::memcpy(&v, p, size());
+    return v >> shift(x) & used;
   }
   void store(uint8_t* p, int64_t x, uint32_t v) const {
-    if (depth < 8) {
-      uint32_t mask = ((1u << depth) - 1) << shift(x);
-      v = (v << shift(x) & mask) | (*p & ~mask);
+    const uint32_t mask = used << shift(x);
+    if (depth < 8 || used != ~0u >> (32 - depth)) {
+      uint32_t old = 0;
+      std::memcpy(&old, p, size());
+      v = (v << shift(x) & mask) | (old & ~mask);
     }
-    std::memcpy(p, &v, size);
+    std::memcpy(p, &v, size());
   }
 };
 
 // The layout for a descriptor that is known here, or else, for 0, the image's own.
 template <uint32_t Chan>
-constexpr Layout layout(const Memimage* i) {
-  return Layout(Chan ? Chan : i->Chan);
+Layout layout(const Memimage* i) {
+  constexpr Layout known(Chan);
+  return Chan ? known : Layout(i->Chan);
 }
 
 struct Source {
@@ -87,23 +91,28 @@ void nearest(const Source& s, Point q, Point step, std::span<uint32_t> colours) 
   }
 }
 
-uint32_t between(uint32_t a, uint32_t b, int t) {
-  uint32_t c = 0;
-  for (int shift = 0; shift < 32; shift += 8) {
-    int from = a >> shift & 255, to = b >> shift & 255;
-    c |= uint32_t(from + ((to - from) * t >> Fraction)) << shift;
-  }
-  return c;
+// Two of a colour's channels, 32 bits apart, so that both can be blended at once.
+uint64_t pair(uint32_t c, int shift) {
+  return (c >> shift & 0xFF) | uint64_t(c >> shift & 0xFF00) << 24;
+}
+uint64_t between(uint64_t a, uint64_t b, int64_t t) {
+  return (a * (One - t) + b * t) >> Fraction & 0x000000FF000000FF;
 }
 
 template <uint32_t Chan>
 void smooth(const Source& s, Point q, Point step, std::span<uint32_t> colours) {
   for (uint32_t& c : colours) {
-    int64_t x = q.X >> Fraction, y = q.Y >> Fraction;
-    int dx = q.X & (One - 1), dy = q.Y & (One - 1);
-    uint32_t above = between(s.at<Chan>(x, y), s.at<Chan>(x + 1, y), dx);
-    uint32_t below = between(s.at<Chan>(x, y + 1), s.at<Chan>(x + 1, y + 1), dx);
-    c = between(above, below, dy);
+    const int64_t x = q.X >> Fraction, y = q.Y >> Fraction;
+    const int64_t dx = q.X & (One - 1), dy = q.Y & (One - 1);
+    const uint32_t c00 = s.at<Chan>(x, y), c01 = s.at<Chan>(x + 1, y);
+    const uint32_t c10 = s.at<Chan>(x, y + 1), c11 = s.at<Chan>(x + 1, y + 1);
+    c = 0;
+    for (int shift : {0, 16}) {
+      uint64_t above = between(pair(c00, shift), pair(c01, shift), dx);
+      uint64_t below = between(pair(c10, shift), pair(c11, shift), dx);
+      uint64_t both = between(above, below, dy);
+      c |= uint32_t((both | both >> 24) & 0xFFFF) << shift;
+    }
     q += step;
   }
 }
