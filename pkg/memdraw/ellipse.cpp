@@ -81,10 +81,17 @@ struct Pen {
   bool shows(int64_t y) const {
     return dst->Clipr.Min.Y <= centre.Y + y && centre.Y + y < dst->Clipr.Max.Y;
   }
-  // A run of pixels, and the same below the centre.
+  // The pixels from x0 to x1, the same ones left of the centre, and all that below it.
   void rows(int64_t x0, int64_t x1, int64_t y) const {
-    box(x0, y, x1, y);
-    if (y != 0) box(x0, -y, x1, -y);
+    for (int64_t row : {y, -y}) {
+      if (x0 > 0) {
+        box(x0, row, x1, row);
+        box(-x1, row, -x0, row);
+      } else {
+        box(-x1, row, x1, row);
+      }
+      if (y == 0) break;
+    }
   }
 };
 
@@ -109,13 +116,32 @@ void discoutline(const Pen& pen, int64_t a, int64_t b, int64_t t) {
       from = std::min(from, begin - width);
       to = std::max(to, line[row] + width);
     }
-    if (from <= 0) {
-      pen.rows(-to, to, y);
-    } else {
-      pen.rows(from, to, y);
-      pen.rows(-to, -from, y);
-    }
+    pen.rows(from, to, y);
   }
+}
+
+// A polygon from the centre round by the corners of a square, which holds an ellipse of
+// the given reach. On the screen Y grows downwards, so angles are turned round first.
+std::vector<Point> wedge(int64_t alpha, int64_t phi, int64_t reach) {
+  int64_t start = -(alpha % 360), end = start;
+  (phi > 0 ? start : end) -= phi;
+  start = base::floormod<int64_t>(start, 360);
+  end = base::floormod<int64_t>(end, 360);
+
+  const int64_t scale = (reach + ICOSSCALE - 1) / ICOSSCALE;
+  auto ray = [&](int64_t degrees) {
+    auto [cos, sin] = Icossin(degrees);
+    return Point{cos, sin} * scale;
+  };
+  static constexpr Point corners[] = {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}};
+  std::vector<Point> points = {ZP, ray(start)};
+  int64_t left = std::abs(phi);
+  for (int64_t quadrant = start / 90;; quadrant = (quadrant + 1) % 4, left -= 90) {
+    points.push_back(corners[quadrant] * (scale * ICOSSCALE));
+    if (quadrant == end / 90 && left < 180) break;
+  }
+  points.push_back(ray(end));
+  return points;
 }
 
 }  // namespace
@@ -130,27 +156,15 @@ void Memellipse(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimag
   int64_t excess = 2 * t * (a - b);
   if ((b < a && b * b < excess) || (a < b && a * a < -excess)) return discoutline(pen, a, b, t);
 
-  if (t < 0) {
-    Stepper outline(a, b);
-    for (int64_t y = b; y >= 0; y--) {
-      int64_t x = outline.step();
-      pen.rows(-x, x, y);
-    }
-    return;
-  }
-  Stepper outer(a + t, b + t), inner(a - t, b - t);
-  int64_t from = 0;  // where the outline begins in a row
-  for (int64_t y = b + t; y >= 0; y--) {
+  const int64_t w = std::max<int64_t>(t, 0), hole = t < 0 ? -1 : b - t;
+  Stepper outer(a + w, b + w), inner(a - w, b - w);
+  int64_t from = 0;
+  for (int64_t y = b + w; y >= 0; y--) {
     int64_t to = outer.step();
-    if (y > b - t) {
-      pen.rows(-to, to, y);
-      continue;
-    }
-    from = t > 0 ? inner.step() : std::min(from, to);
-    if (y == b - t) from = 0;
+    if (y <= hole) from = t > 0 ? inner.step() : std::min(from, to);
+    if (y == hole) from = 0;
     pen.rows(from, to, y);
-    pen.rows(-to, -from, y);
-    from = to + 1;
+    if (t == 0) from = to + 1;  // a thin outline goes on where the row above has ended
   }
 }
 
@@ -168,29 +182,9 @@ void Memarc(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimage* s
   Rectangle visible = dst->Clipr;
   if (!Rectclip(&visible, dst->R) || !Rectclip(&rect, visible - c)) return;
 
-  // The wedge goes round by the corners of a square that holds the ellipse. Angles
-  // grow the other way there, since Y grows downwards.
-  int64_t start = -(alpha % 360), end = start;
-  (phi > 0 ? start : end) -= phi;
-  start = base::floormod<int64_t>(start, 360);
-  end = base::floormod<int64_t>(end, 360);
-  const int64_t scale = (std::max(a, b) + w + 1 + ICOSSCALE - 1) / ICOSSCALE;
-  auto ray = [&](int64_t degrees) {
-    auto [cos, sin] = Icossin(degrees);
-    return Point{cos, sin} * scale;
-  };
-  static constexpr Point corners[] = {{1, 1}, {-1, 1}, {-1, -1}, {1, -1}};
-  std::vector<Point> wedge = {ZP, ray(start)};
-  int64_t left = std::abs(phi);
-  for (int64_t quadrant = start / 90;; quadrant = (quadrant + 1) % 4, left -= 90) {
-    wedge.push_back(corners[quadrant] * (scale * ICOSSCALE));
-    if (quadrant == end / 90 && left < 180) break;
-  }
-  wedge.push_back(ray(end));
-
   auto view = Allocmemimage(rect, GREY1), figure = Allocmemimage(rect, GREY1);
   if (!view || !figure) return;
-  Memfillpoly(view->get(), wedge, ~0, Memopaque, ZP, S);
+  Memfillpoly(view->get(), wedge(alpha, phi, std::max(a, b) + w + 1), ~0, Memopaque, ZP, S);
   Memellipse(figure->get(), ZP, a, b, t, Memopaque, ZP, S);
 
   // Drawn run by run: through a mask, some operators would also change what is around.

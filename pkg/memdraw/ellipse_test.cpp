@@ -49,10 +49,14 @@ TEST_F(Ellipses, OutlinesReachHalfTheirThicknessBeyond) {
   }
 }
 
-TEST_F(Ellipses, ThickOutlinesWorkWithEveryOperator) {
-  Image i = make(Rect(-40, -40, 41, 41), RGBA32);
-  Memellipse(i.get(), ZP, 20, 2, 5, Memopaque, ZP, SoutD);
-  EXPECT_EQ(extent(i.get()), Rect(-25, -7, 26, 8));
+TEST_F(Ellipses, DrawEachPixelOnce) {
+  for (int round = 0; round < 300; round++) {
+    const int a = from(0, 25), b = from(0, 25), t = from(-1, 12);
+    Image opaque = make(Rect(-40, -40, 41, 41), RGBA32), once = make(opaque->R, RGBA32);
+    Memellipse(opaque.get(), ZP, a, b, t, Memopaque, ZP, SoverD);
+    Memellipse(once.get(), ZP, a, b, t, Memopaque, ZP, SxorD);
+    ASSERT_EQ(show(once.get()), show(opaque.get())) << a << "," << b << " thickness " << t;
+  }
 }
 
 TEST_F(Ellipses, AreNotDrawnBeyondTheirLimit) {

@@ -63,7 +63,7 @@ struct Layerpiece {
 // Parts that are kept nowhere are left out.
 std::vector<Layerpiece> Memlayerop_(Memimage* i, Rectangle screenr);
 
-// --- Drawing (draw.cpp, lwarp.cpp): as in memdraw, but any image may be a window,
+// --- Drawing (draw.cpp): as in memdraw, but any image may be a window,
 // except masks and the source of a line.
 
 void Memdraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage* mask, Point p1,
