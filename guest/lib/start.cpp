@@ -1,0 +1,60 @@
+// The first and the last instructions of a program, and the way into the kernel.
+//
+// The kernel finds the arguments of a call as words on the stack, behind the
+// call's number. Pushing the four argument registers of a C call makes just that.
+
+#include "guest/lib/sys.h"
+
+int main(int argc, char** argv);
+
+extern "C" {
+
+extern void (*const _init[])();
+extern void (*const _initend[])();
+
+static const uint32_t* tos;  // the kernel's block at the top of the stack
+
+[[gnu::used]] void begin(const uint32_t* top, int argc, char** argv) {
+  tos = top;
+  for (auto init = _init; init != _initend; init++) (*init)();
+  exits(main(argc, argv) == 0 ? nullptr : "error");
+}
+
+[[gnu::naked, gnu::used]] void _start() {
+  asm("ldr r1, [sp]\n"
+      "add r2, sp, #4\n"
+      "bl begin");
+}
+
+[[gnu::naked]] int syscall(int, ...) {
+  asm("push {r0-r3}\n"
+      "svc 0\n"
+      "add sp, sp, #16\n"
+      "bx lr");
+}
+
+static Notehandler handler;
+
+[[gnu::used]] void handlenote(Ureg* at, const char* note) {
+  syscall(NOTED, handler(at, note));
+  exits("noted");
+}
+
+// The note's text comes on the stack only.
+[[gnu::naked]] static void noteentry() {
+  asm("ldr r1, [sp, #8]\n"
+      "b handlenote");
+}
+
+}  // extern "C"
+
+int notify(Notehandler h) {
+  handler = h;
+  return syscall(NOTIFY, h ? noteentry : nullptr);
+}
+
+void exits(const char* message) {
+  for (;;) syscall(EXITS, message);
+}
+
+int getpid() { return int(tos[12]); }
