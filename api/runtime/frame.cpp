@@ -35,10 +35,10 @@ bool complete(const RenderCommand& c, const RenderTables& t) {
   auto in = [](uint64_t first, uint64_t count, const auto& table) {
     return first + count <= table.size();
   };
-  bool vertices = in(c.First, c.Count, t.Vertices),
-       indices = in(c.FirstIndex, c.IndexCount, t.Indices);
-  bool depths = t.Depths.size() == t.Vertices.size(),
-       attributes = t.Attributes.size() == t.Vertices.size();
+  bool vertices = in(c.First, c.Count, t.Vertices);
+  bool indices = in(c.FirstIndex, c.IndexCount, t.Indices);
+  bool depths = t.Depths.size() == t.Vertices.size();
+  bool attributes = t.Attributes.size() == t.Vertices.size();
   bool placed = in(c.Body, 1, t.BodyParams) && in(c.View, 1, t.Views) && c.Cull <= 1;
   switch (c.Kind) {
     case RenderTriangles:
