@@ -172,6 +172,7 @@ void Memfillpolysc_(Memimage* dst, std::span<const Point> vert, int w, Memimage*
   }
 
   const Scan scan{vert, fixshift, w};
+  Rectangle run;  // rows alike, to be drawn at once
   auto rows = [&](const Edge& a, const Edge& b, int64_t y) {
     int64_t x0 = scan.pixel(a.at), x1 = scan.pixel(b.at);
     if (x0 == x1) {
@@ -179,10 +180,18 @@ void Memfillpolysc_(Memimage* dst, std::span<const Point> vert, int w, Memimage*
       x0 = scan.thinpixel(a, b);
       x1 = x0 + 1;
     }
-    fillrect(dst, Rect(x0, y, x1, y + 1), src, offset, op);
+    x0 = std::max(x0, clip.Min.X);
+    x1 = std::min(x1, clip.Max.X);
+    if (x0 >= x1) return;
+    if (run.Min.X != x0 || run.Max.X != x1 || run.Max.Y != y) {
+      fillrect(dst, run, src, offset, op);
+      run = Rect(x0, y, x1, y);
+    }
+    run.Max.Y++;
   };
-  if (!scan.run(scan.edges(&Point::X, &Point::Y), clip.Min.Y, clip.Max.Y, rows))
-    fmt::print("xscan: fill to infinity\n");
+  const bool closed = scan.run(scan.edges(&Point::X, &Point::Y), clip.Min.Y, clip.Max.Y, rows);
+  fillrect(dst, run, src, offset, op);
+  if (!closed) fmt::print("xscan: fill to infinity\n");
   if (!detail) return;
 
   auto columns = [&](const Edge& a, const Edge& b, int64_t x) {
