@@ -156,6 +156,7 @@ void Engine::reset(std::shared_ptr<Mem> mem, Seg* seg) {
   code.pages.resize(pages);
   threads.pages.clear();
   threads.pages.resize(pages);
+  threads.native.clear();
   threads.base = seg ? seg->Base : 0;
   threads.size = seg ? uint32_t(seg->Data.size()) & ~3u : 0;
 }

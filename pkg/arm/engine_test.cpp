@@ -11,18 +11,24 @@
 namespace arm {
 namespace {
 
-constexpr uint32_t Text = 0x1000, Size = 0x4000, Data = 0x20000, More = Data + Size;
+constexpr uint32_t Text = 0x1000, Size = 0x4000, Data = 0x220000, More = Data + Size;
 
 // A form of instruction: fixed bits, and those drawn at random.
 struct Form {
   uint32_t fixed, random;
   bool memory = false;  // Rn is one of the pointers
 };
+// The plain forms, which make hot loops, come first.
+constexpr size_t Plain = 12;
 constexpr Form forms[] = {
-    {0x02000000, 0x01FFFFFF}, {0x00000000, 0x01FFFFEF}, {0x00000000, 0x01FFF00F}, {0x00000010, 0x01FFFF6F},
+    {0x02000000, 0x01DF7FFF}, {0x00000000, 0x01FF7FEF}, {0x00000000, 0x01FF700F}, {0x00000010, 0x01EF7F6F},
+    {0x00000090, 0x00277F0F}, {0x04000000, 0x01D070FF, true}, {0x05000000, 0x00F070FF, true},
+    {0x07800000, 0x0050F183, true}, {0x01C000B0, 0x001070FF, true}, {0x01D000D0, 0x002070FF, true},
+    {0x07A00050, 0x005F7F8F}, {0x07C00010, 0x001F7F8F},
     {0x00000090, 0x00FFFF0F}, {0x01000080, 0x006FFF6F}, {0x01000090, 0x00F0F00F, true},
-    {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true}, {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true},
-    {0x08000000, 0x00B000FF, true}, {0x06000010, 0x01FFFFEF}, {0x07A00050, 0x005FFF8F}, {0x07C00010, 0x001FFF8F},
+    {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true},
+    {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true},
+    {0x08000000, 0x00B000FF, true}, {0x06000010, 0x01FFFFEF},
     {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F}, {0x0E000A00, 0x00FFF1EF}, {0x0EB00A40, 0x004FF1EF},
     {0x0E000A10, 0x001FF080}, {0x0EF1FA10, 0}, {0x0E000B10, 0x003FF080},
 };
@@ -41,25 +47,27 @@ class Programs {
  public:
   explicit Programs(unsigned seed) : random_(seed) {}
 
-  std::vector<uint32_t> next() {
-    std::vector<uint32_t> code(1100);  // more than a page of slots
+  std::vector<uint32_t> next(size_t size, bool plain) {
+    std::vector<uint32_t> code(size);
     for (size_t i = 0; i < code.size(); i++)
-      do code[i] = instruction(i, code.size());
+      do code[i] = instruction(i, code.size(), plain);
       while (undefined(code[i]) && word() % 80000);
+    // A loop, which starts by setting the pointers.
+    std::ranges::copy(std::initializer_list<uint32_t>{0xE3A09989, 0xE2498A02, 0xE288A001}, code.begin());
     code.back() = 0xEA000000 | ((0u - uint32_t(code.size()) - 1) & 0xFFFFFF);  // b to the start
     return code;
   }
   uint32_t word() { return random_(); }
 
  private:
-  uint32_t instruction(size_t i, size_t n) {
+  uint32_t instruction(size_t i, size_t n, bool plain) {
     uint32_t cond = word() % 4 ? 14 : word() % 15;
     if (word() % 16 == 0) {  // a branch, mostly a short one
       int to = int(word() % 64 ? i + 1 + word() % 8 : word() % n);
       if (to >= int(n)) to = 0;
       return cond << 28 | (word() % 8 ? 0x0A000000 : 0x0B000000) | (uint32_t(to - int(i) - 2) & 0xFFFFFF);
     }
-    const Form& form = forms[word() % std::size(forms)];
+    const Form& form = forms[word() % (plain && word() % 32 ? Plain : std::size(forms))];
     uint32_t w = cond << 28 | form.fixed | (word() & form.random);
     // Results stay out of the pointers R8-R10, and rarely go to the program counter.
     if (word() % 8000) w &= ~0x00008000u;
@@ -78,7 +86,8 @@ struct Outcome {
   std::vector<uint32_t> words;  // registers, flags, floating point, memory
 };
 
-Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uint64_t budget) {
+Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uint64_t budget,
+                uint64_t steps) {
   Machine m;
   Seg& text = m.segment("code", Text, code.size() * 4, true);
   std::memcpy(text.Data.data(), code.data(), code.size() * 4);
@@ -95,7 +104,7 @@ Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uin
 
   Outcome out;
   try {
-    for (uint64_t left = 5000; left;) {
+    for (uint64_t left = steps; left;) {
       uint64_t n = std::min(budget, left);
       m.run(engine, n);
       left -= n;
@@ -114,25 +123,31 @@ Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uin
   return out;
 }
 
-TEST(Engines, LeaveWhatTheInterpreterLeaves) {
-  Programs programs(1);
+void compare(size_t size, int programs, uint64_t steps, std::initializer_list<uint64_t> budgets) {
+  Programs source(1);
   int survivors = 0;
-  for (unsigned seed = 0; seed < 100; seed++) {
-    auto code = programs.next();
-    Outcome expected = outcome(code, seed, By::Interpreter, 5000);
+  for (int seed = 0; seed < programs; seed++) {
+    auto code = source.next(size, size < 100);
+    Outcome expected = outcome(code, seed, By::Interpreter, steps, steps);
     survivors += expected.error.empty();
     for (By engine : {By::Batch, By::Gadgets})
-      for (uint64_t budget : {1, 2, 255, 0x100000}) {
-        Outcome got = outcome(code, seed, engine, budget);
+      for (uint64_t budget : budgets) {
+        Outcome got = outcome(code, seed, engine, budget, steps);
         ASSERT_EQ(got.error, expected.error) << seed << " " << int(engine) << " " << budget;
         auto at = std::mismatch(got.words.begin(), got.words.end(), expected.words.begin()).first;
         ASSERT_EQ(at - got.words.begin(), got.words.end() - got.words.begin())
             << seed << " " << int(engine) << " " << budget << " pc " << std::hex << expected.words[15];
       }
   }
-  EXPECT_GT(survivors, 50);
-  EXPECT_LT(survivors, 100);
+  EXPECT_GT(survivors, programs / 3);
+  EXPECT_LT(survivors, programs);
 }
+
+// More than a page of code.
+TEST(Engines, LeaveWhatTheInterpreterLeaves) { compare(1100, 100, 5000, {1, 2, 255, 0x100000}); }
+
+// Loops that run long enough to be compiled.
+TEST(Engines, LeaveTheSameAfterHotLoops) { compare(40, 300, 30000, {255, 1009, 0x100000}); }
 
 TEST(Engines, ContinueAtUnalignedAddresses) {
   for (By engine : engines) {

@@ -16,7 +16,7 @@ struct Start {
 };
 struct Case {
   const char* text;
-  std::initializer_list<uint32_t> code;
+  std::vector<uint32_t> code;
   uint32_t at;
   int start;
   const char* changes;
@@ -51,15 +51,18 @@ void restore(Machine& m, Seg& data, const Case& c) {
 TEST(Exec, AgreesWithRecordedResults) {
   for (const Case& c : cases)
     for (By engine : engines) {
-      Machine m(c.code, c.at);
+      std::vector<uint32_t> code = c.code;
+      code.push_back(0xEAFFFFFE);  // ends in a loop
+      Machine m(code, c.at);
       Seg& data = m.segment("data", 0x20000, sizeof Start::mem);
       uint32_t end = c.at + uint32_t(4 * c.code.size());
-      for (const char* caches : {"cold", "warm"}) {
+      for (const char* state : {"cold", "warm", "compiled"}) {
         restore(m, data, c);
-        for (int i = 0; i < 40 && m.R[15] < end; i++) m.run(engine);
+        if (state[1] == 'o' && state[2] == 'm' && !m.compile()) continue;
+        m.run(engine, 40);
         EXPECT_EQ(m.R[15], end);
         EXPECT_EQ(changes(m, data, starts[c.start]), c.changes)
-            << c.text << ", start " << c.start << ", engine " << int(engine) << ", " << caches;
+            << c.text << ", start " << c.start << ", engine " << int(engine) << ", " << state;
       }
     }
 }

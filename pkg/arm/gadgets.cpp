@@ -50,10 +50,18 @@ INLINE void next(GADGET_ARGS) {
   return s->g(PASS);
 }
 
+// Before an instruction that was branched to often.
+[[gnu::noinline]] void hot(GADGET_ARGS) {
+  t->reason = gstate::Hot;
+  return save(PASS);
+}
+
 // The end of a taken branch, with s at its target.
 INLINE void enter(GADGET_ARGS) {
   if (--budget == 0 || c->Pending.load(std::memory_order_relaxed)) [[unlikely]]
     return stop(PASS);
+  if (++s->heat == Native::Hot) [[unlikely]]
+    return hot(PASS);
   return s->g(PASS);
 }
 
@@ -358,9 +366,26 @@ constexpr Table table() {
 
 constinit const Table gaddr = table();
 
+void single(GADGET_ARGS) {
+  if (s->cmask >> nzcv & 1) return gaddr[s->gidx](PASS);
+  return next(PASS);
+}
+
+void resume(GADGET_ARGS) {
+  uint32_t pc = uint32_t(reinterpret_cast<uintptr_t>(s));
+  s = target(t, pc);
+  if (s) return enter(c, s, budget + 1, nzcv, t);  // the branch has been counted
+  t->reason = gstate::Away;
+  t->pc = pc;
+  t->budget = budget;
+  setflags(*c, nzcv);
+}
+
 void gadgetRun(CPU* c, Threaded* t) {
   gslot* s = t->slot;
-  return s->g(c, s, t->budget, flags(*c), t);
+  s->g(c, s, t->budget, flags(*c), t);
+  // Compiled code keeps guest registers in those that a function must preserve.
+  asm volatile("" ::: "rbx", "rbp", "r12", "r13", "r14", "r15");
 }
 
 }  // namespace arm

@@ -2,11 +2,10 @@
 #pragma once
 
 #include <cstring>
-#include <initializer_list>
+#include <vector>
 
-#include "pkg/arm/decode.h"
+#include "pkg/arm/engine.h"
 #include "pkg/arm/exec.h"
-#include "pkg/arm/threaded.h"
 
 namespace arm {
 
@@ -14,16 +13,26 @@ enum class By { Interpreter, Batch, Gadgets };
 inline constexpr By engines[] = {By::Interpreter, By::Batch, By::Gadgets};
 
 struct Machine : CPU {
-  explicit Machine(std::initializer_list<uint32_t> code = {}, uint32_t at = 0x1000) {
+  explicit Machine(std::vector<uint32_t> code = {}, uint32_t at = 0x1000) {
     Mem = std::make_shared<arm::Mem>();
     segment("text", at, code.size() * 4, true);
-    if (code.size()) std::memcpy(Mem->Segs()[0]->Data.data(), code.begin(), code.size() * 4);
+    if (!code.empty()) std::memcpy(Mem->Segs()[0]->Data.data(), code.data(), code.size() * 4);
     R[15] = at;
   }
 
   Seg& segment(const char* name, uint32_t base, size_t size, bool readonly = false) {
     Mem->Add(std::make_shared<Seg>(Seg{name, base, Buffer(size), readonly}));
     return *Mem->Segs().back();
+  }
+
+  // Compiles the code at R[15], which must have run in the threaded engine; whether
+  // there is anything to compile.
+  bool compile() {
+    Threaded& t = engine->threads;
+    if (t.pages.empty() || !t.pages[0]) return false;
+    size_t before = t.native.size();
+    t.native.compile(*this, t, &(*t.pages[0])[(R[15] - t.base) / 4]);
+    return t.native.size() > before;
   }
 
   // Runs up to n instructions in one batch; throws what they throw.

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "pkg/arm/cpu.h"
+#include "pkg/arm/native.h"
 
 namespace arm {
 
@@ -37,6 +38,7 @@ struct gslot {
   uint8_t seg;     // byte offset into the segment table; 0 always misses
   uint16_t cmask;  // the flags that meet the condition
   uint16_t gidx;   // the code of the instruction's own gadget
+  uint16_t heat;   // branches taken to here
 };
 static_assert(sizeof(gslot) == 40 && offsetof(gslot, pc) == 24 && offsetof(gslot, gidx) == 32);
 
@@ -52,7 +54,9 @@ struct gseg {
 struct gstate {
   gslot* slot;      // where to start; where the gadgets stopped
   uint64_t budget;  // instructions left
-  enum Reason : uint64_t { Done = 1, Before } reason;  // after, or before an instruction
+  // After an instruction; before one that needs help; before one that is hot; where
+  // there is no slot yet.
+  enum Reason : uint64_t { Done = 1, Before, Hot, Away } reason;
   uint32_t pc, gidx;  // of that slot
   gseg segtab[16];    // entry 0 is empty, the others are segments of the memory
 };
@@ -61,6 +65,7 @@ static_assert(sizeof(gstate) == 288 && offsetof(gstate, segtab) == 32);
 struct Threaded : gstate {
   std::vector<std::unique_ptr<gpage>> pages;  // beside the decoded ones
   uint32_t base = 0, size = 0;                // the code they cover
+  Native native;                              // of the hot loops
 };
 
 // Runs the threaded code from t->slot until it stops.
@@ -68,6 +73,12 @@ void gadgetRun(CPU* c, Threaded* t);
 
 // The gadgets by code.
 extern const std::array<Gadget, 311> gaddr;
+
+// Performs the slot's instruction by its own gadget, whatever the slot would enter.
+void single(GADGET_ARGS);
+
+// Goes on at the address that s holds in place of a slot.
+void resume(GADGET_ARGS);
 
 // Runs up to n instructions from R[15] on, or up to a supervisor call; whether it
 // was one. Charges what it ran. Throws Fault and Undef, never through a gadget.

@@ -58,6 +58,7 @@ void loadSegments(Threaded& t, const Mem& mem) {
     gseg& e = t.segtab[i + 1];
     e = i < segs.size() ? gseg{segs[i]->Data.data(), segs[i]->Base, uint32_t(segs[i]->Data.size())}
                         : gseg{};
+    t.native.segment(i, e, e.len && !segs[i]->ReadOnly);
   }
 }
 
@@ -80,9 +81,8 @@ void translate(CPU& c, gslot& s) {
   }
   s.gidx = g;
   s.g = gaddr[g];
-  if (d.cond() > 13 || g == Call) return;
-  s.cmask = condtab[d.cond()];
-  if (branches) return;
+  s.cmask = condtab[g == Call ? 14 : d.cond()];
+  if (branches || s.cmask == condtab[14]) return;
   s.then = s.g;
   s.g = gaddr[Condition];
 }
@@ -120,11 +120,16 @@ bool rungadgets(CPU& c, uint64_t n) {
     gadgetRun(&c, &t);
     pc = t.pc;
     if (t.reason == gstate::Done) break;
+    if (t.reason == gstate::Hot) {
+      slot = t.slot;
+      t.native.compile(c, t, slot);
+      continue;
+    }
 
     c.R[15] = pc;
     slot = slotat(c, pc);
     if (!slot) break;
-    if (t.gidx == Link) continue;
+    if (t.reason == gstate::Away || t.gidx == Link) continue;
     if (t.gidx == Untranslated) {
       translate(c, *slot);
       if (slot->gidx != Call) continue;

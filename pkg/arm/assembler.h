@@ -1,0 +1,152 @@
+// Writes x86-64 machine code: the few forms that compiled guest code is made of.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+
+namespace arm {
+
+enum Host : int8_t { rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15 };
+
+// An operand: a register, or memory at a register plus an offset.
+struct Place {
+  Host reg;
+  bool memory = false;
+  int32_t offset = 0;
+
+  bool is(Host h) const { return !memory && reg == h; }
+};
+constexpr Place at(Host base, size_t offset) { return {base, true, int32_t(offset)}; }
+
+// The operations on two operands, by their number in the machine code.
+enum AluOp : uint8_t { ADD, OR, ADC, SBB, AND, SUB, XOR, CMP };
+// Those with one operand: 0xF7 and 0xC1 (shifts).
+enum UnaryOp : uint8_t { NOT = 2, NEG };
+enum ShiftOp : uint8_t { ROL, ROR, SHL = 4, SHR, SAR = 7 };
+// Conditions of jumps and sets; the lowest bit negates.
+enum Cc : uint8_t { O, NO, BL_, AE, E, NE, BE, A, S, NS, P, NP, L, GE, LE, G };
+
+// Floating-point operations, by the second byte of their code.
+enum Sse : uint8_t {
+  LOAD = 0x10, STORE, FROMINT = 0x2A, TOINT = 0x2C, UCOMI = 0x2E, SQRT = 0x51, CLEAR = 0x57,
+  FADD, FMUL, CONVERT, FSUB = 0x5C, FDIV = 0x5E
+};
+
+class Assembler {
+ public:
+  explicit Assembler(uint8_t* at) : p(at) {}
+
+  void mov(Host to, Place from) {
+    if (!from.is(to)) modrm(0x8B, to, from);
+  }
+  void store(Place to, Host from) {
+    if (!to.is(from)) modrm(0x89, from, to);
+  }
+  void mov(Place to, uint32_t imm) {
+    modrm(0xC7, 0, to);
+    u32(imm);
+  }
+  void mov64(Host to, Place from) { modrm(0x8B, to, from, Wide); }
+  void mov64(Host to, Host from) { mov64(to, Place{from}); }
+  void store64(Place to, Host from) { modrm(0x89, from, to, Wide); }
+  void mov64(Host to, uint64_t imm) {
+    byte(0x48 | to >> 3), byte(0xB8 | (to & 7));
+    u64(imm);
+  }
+  void mov64(Host to, const void* imm) { mov64(to, uint64_t(imm)); }
+  void alu(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from); }
+  void alu(AluOp op, Place to, uint32_t imm) {
+    bool small = int32_t(imm) == int8_t(imm);
+    modrm(small ? 0x83 : 0x81, op, to);
+    small ? byte(uint8_t(imm)) : u32(imm);
+  }
+  void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
+  void alu64(AluOp op, Place to, uint32_t imm) {
+    modrm(0x81, op, to, Wide);
+    u32(imm);
+  }
+  void unary(UnaryOp op, Host reg) { modrm(0xF7, op, {reg}); }
+  void shift(ShiftOp op, Host reg, uint8_t n, bool wide = false) {
+    modrm(0xC1, op, {reg}, wide ? Wide : None);
+    byte(n);
+  }
+  void shiftCl(ShiftOp op, Host reg) { modrm(0xD3, op, {reg}); }
+  void test(Host a, Host b) { modrm(0x85, a, {b}); }
+  void set(Cc cc, Place to) { modrm(0x90 | cc, 0, to, Two | Byte); }
+  void imul(Host to, Place from, bool wide = false) { modrm(0xAF, to, from, wide ? Two | Wide : Two); }
+  void scale(Host to, Place from, uint32_t imm) {
+    modrm(0x69, to, from);
+    u32(imm);
+  }
+  void signextend(Host to, Place from) { modrm(0x63, to, from, Wide); }  // 32 to 64 bits
+
+  void complement() { byte(0xF5); }  // of the carry
+
+  // Bytes and halfwords, with zeros or the sign in front.
+  enum Extension : uint8_t { ZeroByte = 0xB6, ZeroHalf, SignByte = 0xBE, SignHalf };
+  void extend(Extension how, Host to, Place from) { modrm(how, to, from, Two | Byte); }
+  void storeByte(Place to, Host from) { modrm(0x88, from, to, Byte); }
+  void storeHalf(Place to, Host from) {
+    byte(0x66);
+    modrm(0x89, from, to);
+  }
+  void movByte(Place to, uint8_t imm) { modrm(0xC6, 0, to), byte(imm); }
+  void cmpByte(Place a, uint8_t imm) { modrm(0x80, CMP, a), byte(imm); }
+  void aluByte(AluOp op, Host to, Place from) { modrm(op << 3 | 2, to, from, Byte); }
+
+  // Floating point, in xmm0 and xmm1. The prefix says what it works on: 0xF3 a float,
+  // 0xF2 a double; for compares 0 and 0x66.
+  void sse(uint8_t prefix, Sse op, int reg, Place rm, bool wide = false) {
+    if (prefix) byte(prefix);
+    modrm(op, reg, rm, wide ? Two | Wide : Two);
+  }
+  // The sign of a double: cleared or flipped.
+  void sign64(bool flip, Host reg) { modrm(0xBA, flip ? 7 : 6, {reg}, Two | Wide), byte(63); }
+  void lahf() { byte(0x9F); }                             // some flags to ah,
+  void ahToEax() { byte(0x0F), byte(0xB6), byte(0xC4); }  // and ah to eax
+
+  // Jumps. A forward one returns its place for land().
+  uint8_t* jump(Cc cc) {
+    byte(0x0F), byte(0x80 | cc), u32(0);
+    return p;
+  }
+  uint8_t* jump() {
+    byte(0xE9), u32(0);
+    return p;
+  }
+  static void land(uint8_t* from, const uint8_t* to) {
+    int32_t distance = int32_t(to - from);
+    std::memcpy(from - 4, &distance, 4);
+  }
+  void land(uint8_t* from) { land(from, p); }
+  void jumpTo(Place to) { modrm(0xFF, 4, to); }
+  void call(const uint8_t* to) { byte(0xE8), u32(uint32_t(to - p - 4)); }
+  void ret() { byte(0xC3); }
+  void push(Host reg) { byte(0x50 | reg); }  // rax to rdi
+  void pop(Host reg) { byte(0x58 | reg); }
+
+  uint8_t* p;
+
+ private:
+  enum { None, Wide = 1, Two = 2, Byte = 4 };  // 64 bits; two-byte opcode; byte registers
+
+  void byte(int v) { *p++ = uint8_t(v); }
+  void u32(uint32_t v) { std::memcpy(p, &v, 4), p += 4; }
+  void u64(uint64_t v) { std::memcpy(p, &v, 8), p += 8; }
+
+  void modrm(int op, int reg, Place rm, int how = None) {
+    int rex = (how & Wide) << 3 | reg >> 3 << 2 | rm.reg >> 3;
+    if (rex || how & Byte) byte(0x40 | rex);  // a byte of rsi or rbp needs the prefix
+    if (how & Two) byte(0x0F);
+    byte(op);
+    reg = (reg & 7) << 3;
+    int base = rm.reg & 7;
+    if (!rm.memory) return byte(0xC0 | reg | base);
+    bool small = rm.offset == int8_t(rm.offset);
+    byte((small ? 0x40 : 0x80) | reg | base);
+    if (base == 4) byte(0x24);
+    small ? byte(rm.offset) : u32(uint32_t(rm.offset));
+  }
+};
+
+}  // namespace arm

@@ -1,0 +1,94 @@
+// The code of one CPU lies in one stretch of address space, so that all of it is within
+// reach of near jumps. Pieces are only added; all go at once.
+
+#include "pkg/arm/native.h"
+
+#include <sys/mman.h>
+
+#include <algorithm>
+
+#include "pkg/arm/engine.h"
+#include "pkg/arm/piece.h"
+
+namespace arm {
+
+namespace {
+
+constexpr size_t MaxBytes = 256 << 10;  // of one piece
+
+using Window = Native::Window;
+
+// Emits a routine that finds the guest address rcx, and eax bytes more than a word, in
+// any segment: carry set and the host's address in rcx, or carry clear.
+void emitLocate(Assembler& a, size_t windows, size_t limit) {
+  a.push(rdx);
+  a.push(rsi);
+  a.mov64(rsi, State);
+  a.alu64(ADD, {rsi}, uint32_t(windows));
+  uint8_t* loop = a.p;
+  a.mov(rdx, {rcx});
+  a.alu(SUB, rdx, at(rsi, offsetof(Window, base)));
+  a.alu(CMP, rdx, at(rsi, limit));
+  uint8_t* outside = a.jump(AE);
+  a.alu(ADD, rdx, {rax});
+  a.alu(CMP, rdx, at(rsi, limit));
+  uint8_t* found = a.jump(BL_);
+  a.land(outside);
+  a.alu64(ADD, {rsi}, sizeof(Window));
+  a.alu(CMP, at(rsi, offsetof(Window, load)), 0u);
+  Assembler::land(a.jump(NE), loop);
+  a.pop(rsi);
+  a.pop(rdx);
+  a.ret();
+  a.land(found);
+  a.alu(SUB, rdx, {rax});
+  a.mov64(rcx, rdx);
+  a.alu64(ADD, rcx, at(rsi, offsetof(Window, ptr)));
+  a.complement();  // host addresses do not wrap
+  a.pop(rsi);
+  a.pop(rdx);
+  a.ret();
+}
+
+}  // namespace
+
+Native::Native() {
+  compares[0x02] = 2;  // greater
+  compares[0x03] = 8;  // less
+  compares[0x42] = 6;  // equal
+  compares[0x47] = 3;  // unordered
+}
+
+void Native::compile(CPU& c, const Threaded& t, gslot* from) {
+  size_t windows = size_t(reinterpret_cast<const char*>(windows_) - reinterpret_cast<const char*>(&t));
+  if (!code_) {
+    void* p = mmap(nullptr, Room, PROT_READ | PROT_WRITE | PROT_EXEC,
+                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (p == MAP_FAILED) return;  // the gadgets do without
+    code_ = static_cast<uint8_t*>(p);
+    Assembler a(code_);
+    for (bool load : {false, true}) {
+      locate_[load] = a.p;
+      emitLocate(a, windows, load ? offsetof(Window, load) : offsetof(Window, store));
+    }
+    used_ = size_t(a.p - code_);
+  }
+  if (used_ + MaxBytes > Room) return;
+  Piece piece(c, t, *c.engine->code.seg, code_ + used_, locate_);
+  if (!piece.collect(from)) return;
+  piece.emit();
+  used_ = size_t(piece.end() - code_);
+}
+
+void Native::clear() {
+  if (code_) munmap(code_, Room);
+  code_ = nullptr;
+  used_ = 0;
+}
+
+void Native::segment(size_t i, const gseg& at, bool writable) {
+  uint32_t limit = at.len >= 4 ? std::min(at.len - 3, 1u << 31) : 0;
+  windows_[i] = {at.ptr, at.base, limit, writable ? limit : 0, 0};
+}
+
+}  // namespace arm

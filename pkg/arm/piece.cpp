@@ -1,0 +1,280 @@
+// The frame of a piece: which instructions belong to it, how control moves in it, and
+// the ways in and out.
+
+#include "pkg/arm/piece.h"
+
+#include <algorithm>
+
+namespace arm {
+
+namespace {
+
+constexpr size_t MaxOps = 512;
+constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
+
+Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
+  if (g >= B && g < Bcond + 14) return Branch;
+  if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
+      (g >= Ubfx && g <= Bfc))
+    return Compute;
+  bool reached = d.seg != nullptr;  // only then it is known where
+  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR))
+    return reached ? Memory : Foreign;
+  bool isVfpMemory = g == VldrD || g == VstrD || g == VldrS || g == VstrS;
+  if (isVfpMemory) return reached ? Float : Foreign;
+  if (g >= VmovRS && g <= VmulD) return Float;
+  if (g >= Vmrs && g < Codes) {
+    bool rounds = g >= VtoiDS && !bit(d.w, 7);  // as FPSCR says
+    return rounds || g == VmlaS + 3 || g == VmlaD + 3 ? Foreign : Float;
+  }
+  if (g == PopPC) return reached ? PopTo : Foreign;
+  if (g == AddPC) return AddTo;
+  if (g != Call || d.cond() == 15) return Foreign;
+
+  uint32_t w = d.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
+  if ((w & 0x0E400000) == 0x08000000 && reached)  // LDM, STM
+    return n != 15 && w & 0xFFFF && (bit(w, 20) || !bit(w, 15)) ? Block : Foreign;
+  if ((w & 0x0E1000D0) == 0x000000D0 && reached)  // LDRD, STRD
+    return t % 2 == 0 && t < 14 && n != 15 && (bit(w, 22) || m != 15) ? Pair : Foreign;
+  if ((w & 0x0FF000F0) == 0x00600090)  // MLS
+    return n != 15 && t != 15 && m != 15 && bits(w, 8, 4) != 15 ? MulSub : Foreign;
+  if ((w & 0x0FFFFFD0) == 0x012FFF10) return m != 15 ? Exchange : Foreign;  // BX, BLX
+  if ((w & 0x0FBF0ED0) == 0x0EB10AC0) return Sqrt;
+  if ((w & 0x0F3F0E00) == 0x0D1F0A00) {  // VLDR from the code
+    uint32_t offset = 4 * bits(w, 0, 8);
+    return text.holds(bit(w, 23) ? pc + 8 + offset : pc + 8 - offset, 8) ? Literal : Foreign;
+  }
+  if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
+    return n != 15 && t != 15 && (bit(w, 8) || d.rm != 31 * 4) ? CorePair : Foreign;
+  return Foreign;
+}
+
+}  // namespace
+
+// First pass
+
+void Piece::trace(gslot* s) {
+  for (;; s++) {
+    if (s->gidx == Jump) s = s->to;
+    if (seen_[s] || s->gidx <= Link || items_.size() >= MaxOps) {
+      if (seen_[s]) heads_[s];
+      items_.push_back({s, Foreign, nullptr});
+      return;
+    }
+    const dop& d = lookup(cpu_, s->pc);
+    Item item = {s, kind(s->gidx, d, s->pc, text_), &d};
+    items_.push_back(item);
+    if (item.kind == Foreign) {
+      foreign_++;
+      open_.push_back(s + 1);
+      return;
+    }
+    seen_[s] = true;
+    if (item.kind == Branch) {
+      open_.push_back(s->to);
+      if (s->to <= s) heads_[s->to].loop = true;
+      if (s->gidx == BL) open_.push_back(s + 1);
+      if (s->gidx < Bcond) return;
+    }
+    if (item.jumps() && item.cond() == 14) return;
+  }
+}
+
+bool Piece::collect(gslot* from) {
+  open_.push_back(from);
+  while (!open_.empty()) {
+    gslot* s = open_.back();
+    open_.pop_back();
+    if (s->gidx == Jump) s = s->to;
+    heads_[s];
+    if (!seen_[s]) trace(s);
+  }
+  return items_.size() > 8 * foreign_;
+}
+
+// Second pass
+
+// The number of instructions from item i up to a branch, a head or the trace's end.
+uint32_t Piece::length(size_t i) const {
+  for (uint32_t n = 0;; i++) {
+    if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s))) return n;
+    n++;
+    if (items_[i].kind == Branch || (items_[i].jumps() && items_[i].cond() == 14)) return n;
+  }
+}
+
+void Piece::allocate() {
+  int uses[16] = {}, order[15];
+  for (auto& item : items_) {
+    if (item.kind >= Float && item.kind <= Literal) continue;
+    for (int offset : {item.s->rd, item.s->rn, item.s->rm}) uses[offset / 4 & 15]++;
+  }
+  for (int i = 0; i < 15; i++) {
+    order[i] = i;
+    places_[i] = field(&cpu_.R[i]);
+  }
+  std::stable_sort(order, order + 15, [&](int x, int y) { return uses[x] > uses[y]; });
+  for (size_t i = 0; i < std::size(hosts); i++) places_[order[i]] = {hosts[i]};
+}
+
+// A run: not begun if it is too long for the budget, or in a loop if someone waits.
+void Piece::begin(size_t i, Head* head) {
+  gslot* s = items_[i].s;
+  if (head) head->code = a_.p;
+  left_ = length(i);
+  a_.alu64(SUB, {Budget}, left_);
+  exits_.push_back({a_.jump(BE), s, left_, Own});
+  if (head && head->loop) {
+    a_.cmpByte(field(&cpu_.Pending), 0);
+    exits_.push_back({a_.jump(NE), s, left_, Own});
+  }
+  live_ = Nothing;
+}
+
+void Piece::emit() {
+  allocate();
+  for (size_t i = 0; i < items_.size(); i++) {
+    if (items_[i].kind == Foreign) {
+      exits_.push_back({a_.jump(), items_[i].s, 0, Slot});
+      left_ = 0;
+      continue;
+    }
+    auto head = heads_.find(items_[i].s);
+    if (left_ == 0 || head != heads_.end()) begin(i, head == heads_.end() ? nullptr : &head->second);
+    op(items_[i]);
+    left_--;
+  }
+  finish();
+}
+
+// The host condition for a guest condition. Where the host's flags no longer tell, it
+// compares the guest's, which are bytes of 0 and 1.
+Cc Piece::condition(unsigned cc) {
+  static constexpr Cc plain[] = {E, NE, AE, BL_, S, NS, O, NO, A, BE, GE, L, G, LE};
+  if (live_ == AfterSub || (live_ == Sign && (cc / 2 == 0 || cc / 2 == 2))) return plain[cc];
+  if (live_ == AfterAdd && cc / 2 != 4) return cc / 2 == 1 ? Cc(plain[cc] ^ 1) : plain[cc];
+
+  Place n = field(&cpu_.N), z = field(&cpu_.Z), c = field(&cpu_.C), v = field(&cpu_.V);
+  Cc holds = cc < 8 ? NE : cc < 10 ? A : E;
+  live_ = Nothing;
+  if (cc < 8) {
+    Place flag[] = {z, c, n, v};
+    a_.cmpByte(flag[cc / 2], 0);
+  } else if (cc < 10) {  // C and not Z: C > Z
+    a_.extend(Assembler::ZeroByte, rax, c);
+    a_.aluByte(CMP, rax, z);
+  } else {  // N = V, and not Z
+    a_.extend(Assembler::ZeroByte, rax, n);
+    a_.aluByte(XOR, rax, v);
+    if (cc >= 12) a_.aluByte(OR, rax, z);
+  }
+  return cc & 1 ? Cc(holds ^ 1) : holds;
+}
+
+void Piece::setflags(Live live) {
+  a_.set(S, field(&cpu_.N));
+  a_.set(E, field(&cpu_.Z));
+  if (live != Sign) {
+    a_.set(live == AfterSub ? AE : BL_, field(&cpu_.C));
+    a_.set(O, field(&cpu_.V));
+  }
+  live_ = live;
+}
+
+// From a number in rcx to the four bytes of the CPU.
+void Piece::spreadFlags() {
+  a_.scale(rcx, {rcx}, 0x08040201);
+  a_.shift(SHR, rcx, 3);
+  a_.alu(AND, {rcx}, 0x01010101);
+  a_.store(field(&cpu_.N), rcx);
+}
+
+void Piece::op(const Item& i) {
+  if (i.kind == Branch) return branch(*i.s);
+  unsigned g = i.s->gidx;
+  bool pure = g == Const || g == MovR || g == Nop;  // keeps the host's flags
+  uint8_t* skip = i.cond() < 14 ? a_.jump(Cc(condition(i.cond()) ^ 1)) : nullptr;
+  if (!pure) live_ = Nothing;
+  perform(i);
+  if (!skip) return;
+  a_.land(skip);
+  if (!pure) live_ = Nothing;
+}
+
+void Piece::branch(const gslot& s) {
+  if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
+  uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
+  exits_.push_back({from, s.to, 0, Slot});
+}
+
+// Jumps to the guest address in rax.
+void Piece::go() {
+  a_.alu(AND, {rax}, ~3u);
+  exits_.push_back({a_.jump(), nullptr, left_ - 1, Away});
+}
+
+void Piece::exchange(const Item& i) {
+  a_.mov(rax, R(i.s->rm));
+  a_.mov(rcx, {rax});
+  a_.alu(AND, {rcx}, 3);  // odd ones are undefined, half-aligned ones rare
+  exits_.push_back({a_.jump(NE), i.s, left_, Own});
+  if (bit(i.d->w, 5)) a_.mov(R(14 * 4), i.s->pc + 4);
+  go();
+}
+
+// The rare ways: other segments, ways out, ways in.
+void Piece::finish() {
+  for (Miss& m : misses_) {
+    for (uint8_t* from : m.from)
+      if (from) a_.land(from);
+    a_.alu(ADD, {rcx}, m.base);
+    a_.mov({rax}, m.extra);
+    a_.call(locate_[m.load]);
+    Assembler::land(a_.jump(BL_), m.back);
+    exits_.push_back({a_.jump(), m.s, m.left, Own});
+  }
+  leave();
+
+  uint8_t* in = a_.p;
+  spreadFlags();
+  for (int i = 0; i < 15; i++)
+    if (!places_[i].memory) a_.mov(places_[i].reg, field(&cpu_.R[i]));
+  a_.jumpTo({rax});
+  for (auto& [s, head] : heads_) {
+    if (!head.code) continue;
+    s->g = reinterpret_cast<Gadget>(a_.p);
+    a_.mov64(rax, head.code);
+    Assembler::land(a_.jump(), in);
+  }
+}
+
+void Piece::leave() {
+  std::vector<uint8_t*> out[3];
+  for (Exit& e : exits_) {
+    auto head = heads_.find(e.to);
+    if (e.way == Slot && head != heads_.end() && head->second.code) {
+      Assembler::land(e.from, head->second.code);
+      continue;
+    }
+    a_.land(e.from);
+    if (e.back) a_.alu64(ADD, {Budget}, e.back);
+    if (e.way != Away) a_.mov64(rax, e.to);
+    out[e.way].push_back(a_.jump());
+  }
+  for (Way way : {Slot, Own, Away}) {
+    for (uint8_t* from : out[way]) a_.land(from);
+    for (int i = 0; i < 15; i++)
+      if (!places_[i].memory) a_.store(field(&cpu_.R[i]), places_[i].reg);
+    a_.mov64(rsi, rax);
+    a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers four bytes of 0 or 1 in the top bits
+    a_.shift(SHR, rcx, 28);
+    if (way == Slot) {
+      a_.jumpTo(at(rsi, offsetof(gslot, g)));
+    } else {
+      a_.mov64(rax, way == Own ? reinterpret_cast<void*>(single) : reinterpret_cast<void*>(resume));
+      a_.jumpTo({rax});
+    }
+  }
+}
+
+}  // namespace arm

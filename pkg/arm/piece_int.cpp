@@ -1,0 +1,315 @@
+// Integer instructions and memory as host instructions.
+
+#include <algorithm>
+#include <bit>
+
+#include "pkg/arm/alu.h"
+#include "pkg/arm/piece.h"
+
+namespace arm {
+
+namespace {
+
+enum Mode : uint8_t { Offset, Register, Post, Pre };
+enum Width : uint8_t { Word, Byte, Half, SignedByte, SignedHalf };
+
+struct Access {
+  bool load;
+  Width width;
+  Mode mode;
+};
+
+// What a load or store does, by code.
+Access access(unsigned g) {
+  switch (g) {
+    case Ldr: return {true, Word, Offset};
+    case LdrR: return {true, Word, Register};
+    case LdrB: return {true, Byte, Offset};
+    case LdrBR: return {true, Byte, Register};
+    case Str: return {false, Word, Offset};
+    case StrB: return {false, Byte, Offset};
+    case LdrPost: return {true, Word, Post};
+    case StrPost: return {false, Word, Post};
+    case LdrBPost: return {true, Byte, Post};
+    case StrBPost: return {false, Byte, Post};
+    case StrPre: return {false, Word, Pre};
+    case LdrPre: return {true, Word, Pre};
+    case StrR: return {false, Word, Register};
+    case StrBR: return {false, Byte, Register};
+  }
+  if (g >= StrH) return {false, Half, Mode(g - StrH)};
+  if (g >= LdrSH) return {true, SignedHalf, Mode(g - LdrSH)};
+  if (g >= LdrSB) return {true, SignedByte, Mode(g - LdrSB)};
+  return {true, Half, Mode(g - LdrH)};
+}
+
+}  // namespace
+
+void Piece::perform(const Item& i) {
+  const gslot& s = *i.s;
+  switch (i.kind) {
+    case Memory: return memory(i);
+    case Block: return block(i);
+    case Pair: return pair(i);
+    case Exchange: return exchange(i);
+    case MulSub:
+      a_.mov(rax, R(s.rm));
+      a_.imul(rax, R(s.rs));
+      a_.mov(rcx, R(s.rd));
+      a_.alu(SUB, rcx, {rax});
+      return a_.store(R(s.rn), rcx);
+    case PopTo:
+      a_.mov(rcx, R(s.rn));
+      reach(i, 0, 0, true);
+      a_.mov(rax, at(rcx, 0));
+      a_.alu(ADD, R(s.rn), s.imm);
+      return go();
+    case AddTo:
+      a_.mov(rax, R(s.rn));
+      a_.alu(ADD, {rax}, s.imm);
+      return go();
+    case Float: return floating(i);
+    case Sqrt: return squareRoot(i);
+    case CorePair: return corePair(i);
+    case Literal: return literal(i);
+    default: return compute(s);
+  }
+}
+
+void Piece::compute(const gslot& s) {
+  unsigned g = s.gidx;
+  static constexpr uint8_t simple[] = {And, Eor, Sub, Rsb, Add, Orr, Mov, Bic};
+  if (g == Const) return a_.mov(R(s.rd), s.imm);
+  if (g == MovR) return data(s, Mov, 1, false);
+  if (g < AluR) return data(s, simple[g - AluI], 0, false);
+  if (g < AluS) return data(s, simple[g - AluR], 1, false);
+  if (g < AluRS) return data(s, simple[(g - AluS) / 4], 2 + (g - AluS) % 4, false);
+  if (g < CmpI) {
+    shiftByRegister(s, (g - AluRS) % 4);
+    return data(s, simple[(g - AluRS) / 4], 6, false);
+  }
+  if (g <= CmpR) return data(s, Cmp, g - CmpI, true);
+  if (g >= DpS && g < Dp + 6 * Adc) return data(s, (g - DpS) / 6, (g - DpS) % 6, true);
+  if (g >= Dp && g < MvnI) return data(s, (g - Dp) / 6, (g - Dp) % 6, false);
+  if (g >= MvnI && g < Umull) return data(s, Mvn, g - MvnI, false);
+
+  switch (g) {
+    case Mul: case Mla:
+      a_.mov(rax, R(s.rm));
+      a_.imul(rax, R(s.rs));
+      if (g == Mla) a_.alu(ADD, rax, R(s.rd));
+      return a_.store(R(s.rn), rax);
+    case Umull: case Smull:
+      g == Umull ? a_.mov(rax, R(s.rm)) : a_.signextend(rax, R(s.rm));
+      g == Umull ? a_.mov(rcx, R(s.rs)) : a_.signextend(rcx, R(s.rs));
+      a_.imul(rax, {rcx}, true);
+      a_.store(R(s.rd), rax);
+      a_.shift(SHR, rax, 32, true);
+      return a_.store(R(s.rn), rax);
+    case MovT:
+      a_.mov(rax, R(s.rd));
+      a_.alu(AND, {rax}, 0xFFFF);
+      a_.alu(OR, {rax}, s.imm);
+      return a_.store(R(s.rd), rax);
+    case Uxtb:
+      a_.mov(rax, R(s.rm));
+      if (s.sh) a_.shift(SHR, rax, s.sh);
+      a_.extend(Assembler::ZeroByte, rax, {rax});
+      return a_.store(R(s.rd), rax);
+    case Ubfx: case Sbfx:
+      a_.mov(rax, R(s.rm));
+      a_.shift(SHL, rax, s.sh);
+      a_.shift(g == Ubfx ? SHR : SAR, rax, s.rs);
+      return a_.store(R(s.rd), rax);
+    case Bfi:
+      a_.mov(rax, R(s.rm));
+      a_.shift(SHL, rax, s.sh);
+      a_.alu(AND, {rax}, s.imm);
+      a_.alu(AND, R(s.rd), ~s.imm);
+      a_.alu(OR, rax, R(s.rd));
+      return a_.store(R(s.rd), rax);
+    case Bfc: return a_.alu(AND, R(s.rd), ~s.imm);
+  }
+}
+
+// Leaves the shifted value in rcx. The host takes counts modulo 32.
+void Piece::shiftByRegister(const gslot& s, unsigned type) {
+  static constexpr ShiftOp ops[] = {SHL, SHR, SAR, ROR};
+  a_.mov(rax, R(s.rs));
+  a_.extend(Assembler::ZeroByte, rcx, {rax});
+  a_.mov(rax, R(s.rm));
+  if (type != Ror) {
+    a_.alu(CMP, {rcx}, 32);
+    uint8_t* fits = a_.jump(BL_);
+    if (type == Asr)
+      a_.mov({rcx}, 31);
+    else
+      a_.mov({rax}, 0);
+    a_.land(fits);
+  }
+  a_.shiftCl(ops[type], rax);
+  a_.mov(rcx, {rax});
+}
+
+// Data processing. Forms 0 to 5 are those of the codes; 6 finds the operand in rcx.
+void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
+  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
+  static constexpr AluOp ops[] = {AND, XOR, SUB, SUB, ADD, ADC, SBB, SBB,
+                                  AND, XOR, SUB, ADD, OR,  OR,  AND, OR};
+  bool inverted = op == Bic || op == Mvn, moves = op == Mov || op == Mvn;
+  bool reversed = op == Rsb || op == Rsc, immediate = form == 0;
+  uint32_t imm = inverted ? ~s.imm : s.imm;
+  Place d = R(s.rd), x = R(s.rn), y = form == 1 ? R(s.rm) : Place{rcx};
+
+  if (form >= 2 && form < 6) {
+    a_.mov(rcx, R(s.rm));
+    a_.shift(shifts[form - 2], rcx, s.sh);
+    if (flagged && logical(op)) a_.set(BL_, field(&cpu_.C));
+  } else if (immediate && flagged && logical(op) && s.rs & 2) {
+    a_.movByte(field(&cpu_.C), s.rs & 1);
+  }
+  if (inverted && !immediate) {
+    a_.mov(rcx, y);
+    a_.unary(NOT, rcx);
+    y = {rcx};
+  }
+
+  // The result is made in its own register, unless the right operand is there.
+  Place right = reversed ? x : y;
+  bool direct = writes(op) && !d.memory && (moves || (immediate && !reversed) || !right.is(d.reg));
+  Host to = direct ? d.reg : rax;
+  if (!moves && !reversed)
+    a_.mov(to, x);
+  else if (immediate)
+    a_.mov({to}, imm);
+  else
+    a_.mov(to, y);
+
+  if (carries(op)) {
+    a_.cmpByte(field(&cpu_.C), 1);  // a borrow, unless the guest's carry is set
+    if (op == Adc) a_.complement();
+  }
+  if (!moves && immediate && !reversed)
+    a_.alu(ops[op], {to}, imm);
+  else if (!moves)
+    a_.alu(ops[op], to, right);
+  else if (flagged)
+    a_.test(to, to);
+
+  if (flagged) setflags(logical(op) ? Sign : op == Add || op == Adc || op == Cmn ? AfterAdd : AfterSub);
+  if (writes(op)) a_.store(d, to);
+}
+
+// Turns the guest address rcx + offset into the host's, for a word there and `extra`
+// bytes more.
+void Piece::reach(const Item& i, uint32_t offset, uint32_t extra, bool load) {
+  auto& segs = cpu_.Mem->Segs();
+  auto seg = std::ranges::find(segs, i.d->seg, &std::shared_ptr<Seg>::get);
+  size_t n = std::min<size_t>(size_t(seg - segs.begin()), 15);
+  const Native::Window& window = state_.native.window(n);
+  uint32_t base = i.d->seg->Base;
+  Miss miss = {{}, nullptr, base, extra, load, i.s, left_};
+
+  a_.alu(ADD, {rcx}, offset - base);
+  Host last = rcx;
+  if (extra) {
+    last = rax;
+    a_.mov(rax, {rcx});
+    a_.alu(ADD, {rax}, extra);
+    miss.from[1] = a_.jump(BL_);
+  }
+  a_.alu(CMP, last, state(load ? &window.load : &window.store));
+  miss.from[0] = a_.jump(AE);
+  a_.alu64(ADD, rcx, state(&window.ptr));
+  miss.back = a_.p;
+  misses_.push_back(miss);
+}
+
+void Piece::memory(const Item& i) {
+  const gslot& s = *i.s;
+  auto [load, width, mode] = access(s.gidx);
+  a_.mov(rcx, R(s.rn));
+  if (mode == Register && s.sh) {
+    a_.mov(rax, R(s.rm));
+    a_.shift(SHL, rax, s.sh);
+    a_.alu(ADD, rcx, {rax});
+  } else if (mode == Register) {
+    a_.alu(ADD, rcx, R(s.rm));
+  }
+  reach(i, mode == Offset || mode == Pre ? s.imm : 0, 0, load);
+
+  Place there = at(rcx, 0), d = R(s.rd);
+  Host value = d.memory ? rax : d.reg;
+  if (load) {
+    static constexpr Assembler::Extension extensions[] = {
+        {}, Assembler::ZeroByte, Assembler::ZeroHalf, Assembler::SignByte, Assembler::SignHalf};
+    width == Word ? a_.mov(value, there) : a_.extend(extensions[width], value, there);
+    a_.store(d, value);
+  } else {
+    a_.mov(value, d);
+    width == Word ? a_.store(there, value)
+                  : width == Half ? a_.storeHalf(there, value) : a_.storeByte(there, value);
+  }
+  bool moved = (mode == Post || mode == Pre) && !(load && s.rd == s.rn);  // a loaded base wins
+  if (moved) a_.alu(ADD, R(s.rn), s.imm);
+}
+
+// LDM and STM.
+void Piece::block(const Item& i) {
+  uint32_t w = i.d->w, list = w & 0xFFFF, size = 4 * uint32_t(std::popcount(list));
+  bool pre = bit(w, 24), up = bit(w, 23), writeback = bit(w, 21), load = bit(w, 20);
+  uint8_t n = uint8_t(bits(w, 16, 4));
+  a_.mov(rcx, places_[n]);
+  reach(i, (up ? 0 : -size) + (pre == up ? 4 : 0), size - 4, load);
+
+  size_t offset = 0;
+  for (uint32_t left = list & 0x7FFF; left; left &= left - 1, offset += 4) {
+    Place p = places_[std::countr_zero(left)];
+    Host value = p.memory ? rax : p.reg;
+    if (load) {
+      a_.mov(value, at(rcx, offset));
+      a_.store(p, value);
+    } else {
+      a_.mov(value, p);
+      a_.store(at(rcx, offset), value);
+    }
+  }
+  if (list >> 15) a_.mov(rax, at(rcx, offset));
+  if (writeback && !(load && bit(list, n))) a_.alu(ADD, places_[n], up ? size : -size);
+  if (list >> 15) go();
+}
+
+// LDRD and STRD.
+void Piece::pair(const Item& i) {
+  uint32_t w = i.d->w, t = bits(w, 12, 4), imm = bits(w, 8, 4) << 4 | bits(w, 0, 4);
+  bool pre = bit(w, 24), load = !bit(w, 5);
+  AluOp move = bit(w, 23) ? ADD : SUB;
+  Place base = places_[bits(w, 16, 4)];
+  auto apply = [&](Place to) {  // the offset, to a register or to memory
+    if (bit(w, 22)) return a_.alu(move, to, imm);
+    a_.mov(rcx, to);
+    a_.alu(move, rcx, places_[bits(w, 0, 4)]);
+    a_.store(to, rcx);
+  };
+
+  a_.mov(rcx, base);
+  if (pre) apply({rcx});
+  reach(i, 0, 4, load);
+  if (load) {
+    a_.mov(rax, at(rcx, 0));
+    a_.push(rax);
+    a_.mov(rax, at(rcx, 4));
+  } else {
+    a_.mov(rax, places_[t]);
+    a_.store(at(rcx, 0), rax);
+    a_.mov(rax, places_[t + 1]);
+    a_.store(at(rcx, 4), rax);
+  }
+  if (!pre || bit(w, 21)) apply(base);
+  if (!load) return;
+  a_.store(places_[t + 1], rax);  // loaded bases win
+  a_.pop(rax);
+  a_.store(places_[t], rax);
+}
+
+}  // namespace arm
