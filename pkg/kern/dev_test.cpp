@@ -79,7 +79,8 @@ TEST_F(Devices, OpenChecksPermissions) {
     up->User = t.user;
     ChanRef c = Devattach('/', {});
     c->Qid = table[t.row].Qid;
-    EXPECT_EQ(errorof([&] { Devopen(std::move(c), t.omode, table, Devgen); }), t.error) << t.row << t.user;
+    EXPECT_EQ(errorof([&] { Devopen(std::move(c), t.omode, table, Devgen); }), t.error)
+        << t.row << t.user;
   }
   // Every file's group is Eve.
   up->User = Eve;
@@ -88,8 +89,8 @@ TEST_F(Devices, OpenChecksPermissions) {
 }
 
 TEST_F(Devices, RootServesItsDirectoriesAndFiles) {
-  static bool once = (addbootfile("first", "", 0444), addbootfile("second", "contents", 0555), true);
-  ASSERT_TRUE(once);
+  addbootfile("first", "", 0444);
+  addbootfile("second", "contents", 0555);
   std::vector<uint8_t> buf(100);
   auto read = [&](Chan& c, int64_t offset) {
     return std::string(reinterpret_cast<char*>(buf.data()), size_t(Device(c).Read(c, buf, offset)));
@@ -106,8 +107,12 @@ TEST_F(Devices, RootServesItsDirectoriesAndFiles) {
     std::string_view name;
     uint64_t path;
     std::string_view statname;
-  } dirs[] = {{"/boot/..", 0, "/"},     {"/bin/..", 0, "/"},         {"/..", 0, "/"},
-              {"/bin", 4, "bin"},       {"/boot", 0x1000, "boot"},   {"/mnt/factotum", 0x2001, "factotum"},
+  } dirs[] = {{"/boot/..", 0, "/"},
+              {"/bin/..", 0, "/"},
+              {"/..", 0, "/"},
+              {"/bin", 4, "bin"},
+              {"/boot", 0x1000, "boot"},
+              {"/mnt/factotum", 0x2001, "factotum"},
               {"/mnt/factotum/..", 0x2000, "mnt"}};
   for (const auto& t : dirs) {
     ChanRef c = Namec(t.name, Aopen);

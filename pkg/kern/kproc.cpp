@@ -5,6 +5,7 @@
 // own; only then are the groups and directories released, since closing the
 // last descriptor of a file may block.
 
+#include <system_error>
 #include <thread>
 
 #include "base/task.h"
@@ -41,18 +42,24 @@ std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn) {
   return p;
 }
 
+// The life of a process on its task.
+static void tramp(Proc& p) {
+  Setproc(&p);
+  try {
+    if (base::Err err = Waserrorfn(p.Fn))
+      Print("kproc {}: unhandled error: {}\n", p.Text, err.text());
+  } catch (const base::TaskEnd&) {
+  }
+  Procleave();
+  Setproc(nullptr);
+}
+
 void Osproc(std::shared_ptr<Proc> p) {
-  std::string name = p->Text;
-  base::spawn(name, [p = std::move(p)] {
-    Setproc(p.get());
-    try {
-      if (base::Err err = Waserrorfn(p->Fn))
-        Print("kproc {}: unhandled error: {}\n", p->Text, err.text());
-    } catch (const base::TaskEnd&) {
-    }
-    Procleave();
-    Setproc(nullptr);
-  }).detach();
+  try {
+    base::spawn(p->Text, [p] { tramp(*p); }).detach();
+  } catch (const std::system_error&) {
+    Error("no free processes");
+  }
   std::this_thread::yield();
 }
 

@@ -14,7 +14,8 @@ TEST_F(Processes, ShareTheirMakersWorld) {
   up->User = "glenda";
   std::promise<std::string> seen;
   auto p = Kproc(std::string(28, 'n'), [&] {
-    seen.set_value(fmt::format("{} {} {}", up->Text, up->User, Namec("/boot", Atodir)->Path->S));
+    std::string name = Namec("/boot", Atodir)->Path->S;
+    seen.set_value(up->Text + " " + up->User + " " + name);
   });
   EXPECT_EQ(p->Pid, up->Pid + 1);
   EXPECT_EQ(seen.get_future().get(), std::string(23, 'n') + "... glenda /boot");

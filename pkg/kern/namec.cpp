@@ -36,8 +36,7 @@ std::string_view validname0(std::string_view name, bool slashok) {
 // The end of a long name, from a slash on, when an error text has no room for all.
 static std::string shownname(std::string_view name, size_t errorsize) {
   auto large = [&](size_t n) { return n >= ERRMAX / 3 && n + errorsize >= 2 * ERRMAX / 3; };
-  if (name.size() < ERRMAX / 3 || name.size() + errorsize < 2 * ERRMAX / 3)
-    return Kstrcpy(name, ERRMAX);
+  if (!large(name.size())) return Kstrcpy(name, ERRMAX);
 
   size_t from = name.size();
   for (;;) {
@@ -162,7 +161,8 @@ bool Walk(ChanRef& start, Names names, bool nomount, int* nerror) {
       next = std::move(walked->Clone);
     }
     for (size_t i = 0; i < n; i++)
-      path = addelem(std::move(path), batch[i], crossed && i + 1 == n ? nexthead->From.get() : nullptr);
+      path = addelem(std::move(path), batch[i],
+                     crossed && i + 1 == n ? nexthead->From.get() : nullptr);
     if (dotdot && path->Mtpt.back()) next = std::move(path->Mtpt.back());  // out of the mount
 
     c = std::move(next);
@@ -177,22 +177,30 @@ bool Walk(ChanRef& start, Names names, bool nomount, int* nerror) {
   return true;
 }
 
+// What a name is resolved for.
+struct Purpose {
+  Access amode;
+  int omode;
+  uint32_t perm;
+  bool nomount;  // the name is a device's own: what is mounted does not count
+};
+
 // Crosses the final mount point; for opening, opens what is there.
-static ChanRef enter(ChanRef c, Access amode, int omode, bool nomount) {
+static ChanRef enter(ChanRef c, const Purpose& to) {
   PathRef path = c->Path.share();
   MheadRef head;
-  bool crossed = !nomount && domount(c, head, &path);
+  bool crossed = !to.nomount && domount(c, head, &path);
   c = Cunique(std::move(c));
   c->Path = std::move(path);
   c->Ismtpt = crossed;
-  if (amode == Aaccess || amode == Aremove) return c;
+  if (to.amode == Aaccess || to.amode == Aremove) return c;
 
   if (head) {  // a union is read member by member
     std::shared_lock lock(head->Lock);
     if (head->Union.size() > 1) c->Umh = head.share();
   }
-  c = Device(*c).Open(std::move(c), omode & ~OCEXEC);
-  if (omode & ORCLOSE) c->Flag |= CRCLOSE;
+  c = Device(*c).Open(std::move(c), to.omode & ~OCEXEC);
+  if (to.omode & ORCLOSE) c->Flag |= CRCLOSE;
   return c;
 }
 
@@ -208,34 +216,35 @@ static ChanRef Createdir(Mhead& head) {
   return Cclone(*to);
 }
 
-static ChanRef createin(Chan& parent, std::string_view name, int omode, uint32_t perm, bool nomount) {
+static ChanRef createin(Chan& parent, std::string_view name, const Purpose& to) {
   ChanRef dir;
   MheadRef head;
-  if (!nomount && Findmount(dir, &head, parent.Type, parent.Dev, parent.Qid))
+  if (!to.nomount && Findmount(dir, &head, parent.Type, parent.Dev, parent.Qid))
     dir = Createdir(*head);
   else
     dir = Cclone(parent);
   dir->Path = parent.Path.share();
 
-  ChanRef c = Device(*dir).Create(std::move(dir), name, omode & ~(OEXCL | OCEXEC), perm);
-  if (omode & ORCLOSE) c->Flag |= CRCLOSE;
+  ChanRef c = Device(*dir).Create(std::move(dir), name, to.omode & ~(OEXCL | OCEXEC), to.perm);
+  if (to.omode & ORCLOSE) c->Flag |= CRCLOSE;
   c->Path = addelem(std::move(c->Path), name);
   return c;
 }
 
 // Creates the file, or opens and empties the one that is there.
-static ChanRef create(ChanRef parent, Names name, int omode, uint32_t perm, bool nomount) {
-  if (!Walk(parent, name, nomount)) {
+static ChanRef create(ChanRef parent, Names name, Purpose to) {
+  if (!Walk(parent, name, to.nomount)) {
     try {
-      return createin(*parent, name[0], omode, perm, nomount);
+      return createin(*parent, name[0], to);
     } catch (const Kerror& e) {
       // Another process may have created it in the meantime.
-      if ((omode & OEXCL) || !Walk(parent, name, nomount)) Error(e.Text);
+      if ((to.omode & OEXCL) || !Walk(parent, name, to.nomount)) Error(e.Text);
     }
-  } else if (omode & OEXCL) {
+  } else if (to.omode & OEXCL) {
     Error(Eexist);
   }
-  return enter(std::move(parent), Acreate, omode | OTRUNC, nomount);
+  to.omode |= OTRUNC;
+  return enter(std::move(parent), to);
 }
 
 // The root of the device that "#x..." names, with the rest of the name.
@@ -248,27 +257,28 @@ static ChanRef attach(std::string_view& name, Access amode) {
 
   std::string_view spec = name.substr(0, end).substr(size_t(1 + dc.length));
   bool whole = spec.empty() && end == name.size();
-  if (Devmasked(*up->Pgrp, type) && !(amode == Aunmount && whole)) Error("mount/attach disallowed");
+  if (Devmasked(*up->Pgrp, type) && !(amode == Aunmount && whole))
+    Error("mount/attach disallowed");
   name.remove_prefix(end);
   return Devtab[size_t(type)]->Attach(spec);
 }
 
-// What the name is for, with its elements walked (but the last, to create it).
-static ChanRef finish(ChanRef c, const Elemlist& e, Access amode, int omode, uint32_t perm, bool nomount) {
-  switch (amode) {
+// The elements are walked: all, or all but the last to create it.
+static ChanRef finish(ChanRef c, Names elems, const Purpose& to) {
+  switch (to.amode) {
     case Aopen:
-      if ((omode & 3) == OEXEC && Isdir(*c)) Error("cannot exec directory");
+      if ((to.omode & 3) == OEXEC && Isdir(*c)) Error("cannot exec directory");
       [[fallthrough]];
     case Aaccess:
     case Aremove:
-      return enter(std::move(c), amode, omode, nomount);
+      return enter(std::move(c), to);
 
     case Aunmount:
-      if (!Isdir(*c)) return enter(std::move(c), amode, omode, nomount);
+      if (!Isdir(*c)) return enter(std::move(c), to);
       [[fallthrough]];
     case Abind: {  // the whole union is bound
       MheadRef head;
-      if (!nomount) domount(c, head, nullptr);
+      if (!to.nomount) domount(c, head, nullptr);
       c = Cunique(std::move(c));
       c->Umh = std::move(head);
       return c;
@@ -280,16 +290,18 @@ static ChanRef finish(ChanRef c, const Elemlist& e, Access amode, int omode, uin
     case Amount:
       return c;
     case Acreate:
-      return create(std::move(c), Names(e.elems).last(1), omode, perm, nomount);
+      return create(std::move(c), elems.last(1), to);
   }
-  Panic("unknown namec access {}", int(amode));
+  Panic("unknown namec access {}", int(to.amode));
 }
 
 // Raises the error with the name up to the element that failed (the first is 1).
-[[noreturn]] static void fail(std::string_view name, const Elemlist& e, size_t element, std::string_view error) {
+[[noreturn]] static void fail(std::string_view name, Names elems, size_t element,
+                              std::string_view error) {
   if (element == 0) Error(error);
-  std::string_view last = e.elems[element - 1];
-  size_t end = element == e.elems.size() ? name.size() : size_t(last.data() + last.size() - name.data());
+  std::string_view last = elems[element - 1];
+  size_t end = size_t(last.data() + last.size() - name.data());
+  if (element == elems.size()) end = name.size();
   Namelenerror(name, end, error);
 }
 
@@ -298,23 +310,26 @@ ChanRef Namec(std::string_view aname, Access amode, int omode, uint32_t perm) {
   if (aname.empty()) Error("empty file name");
 
   std::string_view name = aname;
-  bool nomount = name[0] == '#';
-  ChanRef c = nomount ? attach(name, amode) : name[0] == '/' ? up->Slash.share() : up->Dot.share();
+  Purpose to{amode, omode, perm, name[0] == '#'};
+  ChanRef c = to.nomount       ? attach(name, amode)
+              : name[0] == '/' ? up->Slash.share()
+                               : up->Dot.share();
 
   Elemlist e = parsename(name);
-  Names names = e.elems;
+  Names elems = e.elems, walked = elems;
   if (amode == Acreate) {
-    if (e.mustbedir && !(perm & DMDIR)) fail(aname, e, names.size(), "create without DMDIR");
-    if (names.empty()) Error(Eexist);
-    names = names.first(names.size() - 1);
+    if (e.mustbedir && !(perm & DMDIR)) fail(aname, elems, elems.size(), "create without DMDIR");
+    if (elems.empty()) Error(Eexist);
+    walked = elems.first(elems.size() - 1);
   }
+
   int failed = 0;
-  if (!Walk(c, names, nomount, &failed)) fail(aname, e, size_t(failed), up->Errstr);
-  if (e.mustbedir && !Isdir(*c)) fail(aname, e, names.size(), Enotdir);
+  if (!Walk(c, walked, to.nomount, &failed)) fail(aname, elems, size_t(failed), up->Errstr);
+  if (e.mustbedir && !Isdir(*c)) fail(aname, elems, walked.size(), Enotdir);
   try {
-    return finish(std::move(c), e, amode, omode, perm, nomount);
+    return finish(std::move(c), elems, to);
   } catch (const Kerror& err) {
-    fail(aname, e, e.elems.size(), err.Text);
+    fail(aname, elems, elems.size(), err.Text);
   }
 }
 

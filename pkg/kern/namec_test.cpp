@@ -59,7 +59,8 @@ TEST_F(Names, ErrorsShowTheNameUpToWhatFailed) {
       {"/n/x/y/", Acreate, 0, DMDIR, "not a directory: '/n/x'"},
       {"/new", Acreate, 0, 0666, "permission denied: '/new'"},
       {"/n/a/" + longdir + "/no", Aopen, 0, 0, "file does not exist: '.../no'"},
-      {"/n/a/" + longdir + longdir, Aopen, 0, 0, "file does not exist: '..." + std::string(32, 'd') + "'"},
+      {"/n/a/" + longdir + longdir, Aopen, 0, 0,
+       "file does not exist: '..." + std::string(32, 'd') + "'"},
   };
   for (const auto& t : cases)
     EXPECT_EQ(errorof([&] { Namec(t.name, t.amode, t.omode, t.perm); }), t.error) << t.name;
@@ -134,7 +135,8 @@ TEST_F(Names, ACopyKeepsUnionsOrderAndForbiddenDevices) {
   Devmask(*up->Pgrp, true, "T/");
   auto order = [] {
     std::string names;
-    for (const Mount& m : up->Pgrp->Mntorder) names += m.Umh->From->Path->S + "<" + m.To->Path->S + " ";
+    for (const Mount& m : up->Pgrp->Mntorder)
+      names += m.Umh->From->Path->S + "<" + m.To->Path->S + " ";
     return names;
   };
   std::string before = order();

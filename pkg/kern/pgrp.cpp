@@ -52,8 +52,8 @@ static std::list<Mount> newmounts(Chan& what, int flag, std::string_view spec) {
   int order = flag & MORDER;
   std::shared_lock lock(what.Umh->Lock);
   const std::vector<Mount*>& members = what.Umh->Union;
-  if ((flag & MCREATE) && (members.size() > 1 || (members.size() == 1 && !(members[0]->Mflag & MCREATE))))
-    Error(Emount);
+  bool creates = members.empty() || (members.size() == 1 && (members[0]->Mflag & MCREATE));
+  if ((flag & MCREATE) && !creates) Error(Emount);
   for (size_t i = 1; i < members.size(); i++)
     made.push_back({.To = members[i]->To.share(),
                     .Mflag = order == MREPL ? int(MAFTER) : order,
@@ -142,7 +142,8 @@ void Pgrpcpy(Pgrp& to, Pgrp& from) {
 
   std::unordered_map<const Mount*, Mount*> copies;
   for (const Mount& m : from.Mntorder)
-    copies[&m] = &to.Mntorder.emplace_back(Mount{.To = m.To.share(), .Mflag = m.Mflag, .Spec = m.Spec});
+    copies[&m] = &to.Mntorder.emplace_back(
+        Mount{.To = m.To.share(), .Mflag = m.Mflag, .Spec = m.Spec});
 
   for (size_t i = 0; i < from.Mnthash.size(); i++)
     for (const MheadRef& head : from.Mnthash[i]) {
