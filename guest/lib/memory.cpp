@@ -3,6 +3,10 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include <bits/functexcept.h>
+
+#include "guest/lib/sys.h"
+
 extern "C" {
 
 void* memmove(void* to, const void* from, size_t n) {
@@ -45,3 +49,12 @@ size_t strlen(const char* s) {
 }
 
 }  // extern "C"
+
+// What the library's templates call when they are used wrongly.
+namespace std {
+void __throw_bad_alloc() { exits("no memory"); }
+void __throw_bad_array_new_length() { exits("no memory"); }
+void __throw_length_error(const char* what) { exits(what); }
+void __throw_logic_error(const char* what) { exits(what); }
+void __throw_out_of_range_fmt(const char* what, ...) { exits(what); }
+}  // namespace std

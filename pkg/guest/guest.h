@@ -38,6 +38,11 @@ using base::Result;
 using kern::Sysint;
 using Clock = std::chrono::steady_clock;
 
+// How a system call ends.
+inline Sysint done(int64_t value = 0) { return {value, {}}; }
+inline Sysint fail(std::string_view text) { return {-1, Err(std::string(text))}; }
+inline constexpr std::string_view Ebadaddr = "bad address in syscall";
+
 struct Proc;
 using ProcRef = std::shared_ptr<Proc>;
 
@@ -78,10 +83,9 @@ class Kick {
   bool posted_ = false;
 };
 
-// Guest memory and the order in which processes use it.
+// What processes that share memory share besides.
 struct Space {
-  base::Token tok;
-  std::mutex semmu;            // guards the next
+  base::Token tok;             // guards the memory, and the next
   std::vector<Kick*> waiting;  // woken when a semaphore is released
 };
 
@@ -166,55 +170,66 @@ struct Proc : std::enable_shared_from_this<Proc> {
 
  private:
   friend struct Call;
+  friend Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv);
+  friend void Pause();
+
+  void enter();  // into the process table
+  void leave();
+  bool check();  // between instructions: notes, pause; true when it has ended
+  void waitpaused();
+  void pexit(std::string_view message);
 
   void acquire();  // takes the token, unless it is held
   void release();
-  bool check();    // between instructions: notes, pause; true when the process has ended
-  void waitpaused();
-  void pexit(std::string msg);
 
+  // System calls.
   void syscall();
+  bool restarts(const Err& err);  // whether a call that failed so is made again
+  struct Busy;
+  void trace(uint32_t sp, uint32_t number, const Sysint& result);
   Result<std::string> await();
-  Err sleep(int64_t ms);
-  Err brk(uint32_t addr);
-  void setsegs();
+  Sysint brk(uint32_t addr);
   Sysint rfork(uint32_t flag);
+  Sysint begin();
+  Sysint sleep(int64_t ms);
+  void setsegs();
 
-  bool pending();  // whether a note waits that ends a wait
+  bool deliverable() const;  // whether a note waits that may come now; notemu is held
+  bool interrupted();        // whether a wait must end
   void notenoticed();
   void donotify();
   bool pushnote(std::string_view text);
   Sysint noted(int32_t mode);
   uint32_t alarm(uint32_t ms);
+  void ring(uint64_t number);
 
-  Result<int32_t> semword(uint32_t addr, int32_t (*change)(int32_t old, int32_t by), int32_t by);
+  int32_t* semword(uint32_t addr);
   Sysint semacquire(uint32_t addr, bool block, int64_t ms);
-  Sysint semrelease(uint32_t addr, int32_t delta);
+  Sysint semrelease(uint32_t addr, int32_t count);
 
   arm::CPU CPU;
   std::shared_ptr<Space> sp;
-  bool held = false;  // the token
-  std::string Errstr;
+  bool held = false;   // the token
+  std::string Errstr;  // of the last failed call
 
   const Clock::time_point start = Clock::now();
   std::atomic<int64_t> insys = 0;  // when the present system call began, or 0
   std::atomic<int64_t> sysns = 0;  // spent in earlier ones
 
-  std::mutex notemu;  // guards the queue, notified, group and the alarm
+  std::mutex notemu;  // guards what follows, up to the alarm
   std::deque<Note> queue;
   bool notified = false;  // in the handler
   NotegRef group;
   base::TimerId alarmtimer = 0;
-  uint64_t alarmno = 0;  // a call of an earlier alarm's timer does nothing
-  Clock::time_point alarmat;
+  uint64_t alarmno = 0;       // counts alarms: a late call for an earlier one does nothing
+  Clock::time_point alarmat;  // when it fires; in the past: there is none
 
   uint32_t handler = 0;
-  uint32_t ureg = 0;     // the frame of the note being handled
-  std::string lastnote;
-  struct Fpstate {
+  uint32_t ureg = 0;     // where the state before the note is kept
+  std::string lastnote;  // the text that the handler got
+  struct {
     uint32_t F[64], FPSCR;
-  };
-  std::vector<Fpstate> fpsave;  // of the notes being handled, the innermost last
+  } fpsave;  // while in the handler
 };
 
 }  // namespace guest

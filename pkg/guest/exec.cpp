@@ -1,0 +1,154 @@
+// Exec: another program takes over the process. Until its memory stands, whatever
+// fails leaves the old program as it was.
+//
+// A file that begins with "#!" is a script: its first line names the program that
+// is loaded instead, and the script's name becomes one of the arguments.
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "pkg/guest/guest.h"
+#include "pkg/guest/load.h"
+#include "pkg/kern/kern.h"
+
+namespace guest {
+
+namespace {
+
+using File = std::vector<uint8_t>;
+
+Result<File> readfile(const std::string& name) {
+  constexpr size_t piece = 65536, most = 1 << 30;
+  auto [fd, err] = kern::Sysopen(name, kern::OEXEC);
+  if (err) return err;
+  File file;
+  for (;;) {
+    size_t size = file.size();
+    file.resize(size + piece);
+    auto [n, error] = kern::Sysread(fd, {&file[size], piece});
+    err = error;
+    if (err || n == 0) {
+      file.resize(size);
+      break;
+    }
+    file.resize(size + size_t(n));
+    if (file.size() > most) {
+      err = Err("exec: file too large");
+      break;
+    }
+  }
+  kern::Sysclose(fd);
+  if (err) return err;
+  return file;
+}
+
+bool isspace(base::Rune r) {
+  return (r >= 0x9 && r <= 0xD) || r == ' ' || r == 0x85 || r == 0xA0 || r == 0x1680 ||
+         (r >= 0x2000 && r <= 0x200A) || r == 0x2028 || r == 0x2029 || r == 0x202F || r == 0x205F ||
+         r == 0x3000;
+}
+
+bool isscript(const File& file) { return file.size() >= 2 && file[0] == '#' && file[1] == '!'; }
+
+// The words of a script's first line.
+std::vector<std::string> interpreter(const File& script) {
+  std::string_view line(reinterpret_cast<const char*>(script.data()) + 2, script.size() - 2);
+  line = line.substr(0, line.find('\n')).substr(0, 128);
+  std::vector<std::string> words;
+  for (bool inside = false; !line.empty();) {
+    auto [rune, length, valid] = base::decoderune(line);
+    bool space = valid && isspace(rune);
+    if (!space && !inside) words.emplace_back();
+    if (!space) words.back() += line.substr(0, size_t(length));
+    inside = !space;
+    line.remove_prefix(size_t(length));
+  }
+  return words;
+}
+
+std::string basename(std::string_view path) {
+  if (path.empty()) return ".";
+  size_t last = path.find_last_not_of('/');
+  if (last == path.npos) return "/";
+  path = path.substr(0, last + 1);
+  return std::string(path.substr(path.rfind('/') + 1));
+}
+
+void closeonexec(kern::Fgrp& f) {
+  std::vector<int64_t> fds;
+  {
+    std::lock_guard lock(f.Lk);
+    for (size_t fd = 0; fd < f.Fd.size(); fd++)
+      if (f.Fd[fd].C && f.Fd[fd].Flag & kern::CCEXEC) fds.push_back(int64_t(fd));
+  }
+  for (int64_t fd : fds) kern::Sysclose(fd);
+}
+
+}  // namespace
+
+Err Proc::exec(const std::string& name, std::vector<std::string> argv) {
+  release();
+  std::string path = name;
+  auto file = readfile(path);
+  if (!file) return file.err();
+  if (argv.empty()) return Err(std::string(kern::Ebadarg));
+
+  if (isscript(*file)) {
+    std::vector<std::string> words = interpreter(*file);
+    if (words.empty()) return Err("exec header invalid");
+    path = words[0];
+    argv[0] = name;
+    argv.insert(argv.begin(), words.begin(), words.end());
+    file = readfile(path);
+    if (!file) return file.err();
+    if (isscript(*file)) return Err("exec header invalid: interpreter is a script");
+  }
+
+  auto image = loadimage(*file, argv, uint32_t(Pid));
+  if (!image) return image.err();
+  closeonexec(*Kp->Fgrp);
+
+  sp = std::make_shared<Space>();
+  std::ranges::fill(CPU.R, 0);
+  std::ranges::fill(CPU.F, 0);
+  CPU.N = CPU.Z = CPU.C = CPU.V = false;
+  CPU.FPSCR = 0;
+  CPU.Mem = std::move(image->mem);
+  CPU.R[0] = Tos;
+  CPU.R[13] = image->sp;
+  CPU.R[15] = image->entry;
+  CPU.Branch(image->entry);
+
+  {
+    std::lock_guard lock(pmu);
+    program = {.Text = basename(name), .textpath = std::move(path), .args = std::move(argv)};
+  }
+  setsegs();
+
+  std::lock_guard lock(notemu);
+  notified = false;
+  handler = ureg = 0;
+  return {};
+}
+
+// Notes where the segments are now.
+void Proc::setsegs() {
+  static constexpr std::string_view names[] = {"Text", "Data", "Stack"};
+  std::lock_guard lock(pmu);
+  program.segs.clear();
+  for (size_t i = 0; i < std::size(names); i++) {
+    const arm::Seg& s = *CPU.Mem->Segs()[i];
+    program.segs.push_back({names[i], s.ReadOnly ? 'R' : ' ', s.Base, s.End()});
+  }
+}
+
+Sysint Proc::brk(uint32_t addr) {
+  arm::Seg& data = *CPU.Mem->Segs()[Data];
+  if (addr < data.Base) return fail("brk below data segment");
+  if (addr > Stackbase) return fail("no memory");
+  data.Data.resize((addr + Pagesize - 1) / Pagesize * Pagesize - data.Base);
+  setsegs();
+  return done();
+}
+
+}  // namespace guest
