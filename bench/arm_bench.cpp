@@ -8,11 +8,11 @@
 #include <elf.h>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -31,10 +31,20 @@ constexpr Kernel kernels[] = {{"integer/sort", 400},  {"integer/crc", 4000},  {"
                               {"integer/search", 4000}, {"integer/unpack", 4000}, {"float/matrix", 400},
                               {"float/filter", 1000},  {"float/fractal", 300},  {"calls", 600}};
 
+// Processor time of this process and the children it has waited for: others may be busy.
 double milliseconds(const auto& work) {
-  auto start = std::chrono::steady_clock::now();
+  auto used = [] {
+    double ms = 0;
+    for (int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
+      rusage r;
+      getrusage(who, &r);
+      for (timeval t : {r.ru_utime, r.ru_stime}) ms += double(t.tv_sec) * 1e3 + double(t.tv_usec) / 1e3;
+    }
+    return ms;
+  };
+  double start = used();
   work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  return used() - start;
 }
 
 uint32_t qemu(const std::string& kernel, const std::string& repeats) {

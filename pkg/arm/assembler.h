@@ -8,11 +8,14 @@ namespace arm {
 
 enum Host : int8_t { rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15 };
 
-// An operand: a register, or memory at a register plus an offset.
+// An operand: a register, or memory at a register plus an offset, and plus another
+// register times a power of two if there is one.
 struct Place {
   Host reg;
   bool memory = false;
   int32_t offset = 0;
+  Host index = rsp;  // none
+  uint8_t scale = 0;
 
   bool is(Host h) const { return !memory && reg == h; }
 };
@@ -47,6 +50,7 @@ class Assembler {
     u32(imm);
   }
   void mov64(Host to, Place from) { modrm(0x8B, to, from, Wide); }
+  void lea(Host to, Place address) { modrm(0x8D, to, address); }
   void mov64(Host to, Host from) { mov64(to, Place{from}); }
   void store64(Place to, Host from) { modrm(0x89, from, to, Wide); }
   void mov64(Host to, uint64_t imm) {
@@ -135,7 +139,7 @@ class Assembler {
   void u64(uint64_t v) { std::memcpy(p, &v, 8), p += 8; }
 
   void modrm(int op, int reg, Place rm, int how = None) {
-    int rex = (how & Wide) << 3 | reg >> 3 << 2 | rm.reg >> 3;
+    int rex = (how & Wide) << 3 | reg >> 3 << 2 | rm.index >> 3 << 1 | rm.reg >> 3;
     if (rex || how & Byte) byte(0x40 | rex);  // a byte of rsi or rbp needs the prefix
     if (how & Two) byte(0x0F);
     byte(op);
@@ -143,8 +147,9 @@ class Assembler {
     int base = rm.reg & 7;
     if (!rm.memory) return byte(0xC0 | reg | base);
     bool small = rm.offset == int8_t(rm.offset);
-    byte((small ? 0x40 : 0x80) | reg | base);
-    if (base == 4) byte(0x24);
+    bool indexed = base == 4 || rm.index != rsp;
+    byte((small ? 0x40 : 0x80) | reg | (indexed ? 4 : base));
+    if (indexed) byte(rm.scale << 6 | (rm.index & 7) << 3 | base);
     small ? byte(rm.offset) : u32(uint32_t(rm.offset));
   }
 };

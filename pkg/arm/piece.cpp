@@ -230,8 +230,9 @@ void Piece::finish() {
     a_.alu(ADD, {rcx}, m.base);
     a_.mov({rax}, m.extra);
     a_.call(locate_[m.load]);
-    Assembler::land(a_.jump(BL_), m.back);
-    exits_.push_back({a_.jump(), m.s, m.left, Own});
+    exits_.push_back({a_.jump(AE), m.s, m.left, Own});
+    a_.mov({rax}, 0u);
+    Assembler::land(a_.jump(), m.back);
   }
   leave();
 

@@ -103,7 +103,8 @@ class Piece {
   void literal(const Item& i);
   void result(const gslot& s, uint8_t prefix);
 
-  void reach(const Item& i, uint32_t offset, uint32_t extra, bool load);
+  Place reach(const Item& i, Place address, uint32_t extra, bool load);
+  Place address(uint8_t reg, uint32_t offset);
   void go();
   Cc condition(unsigned cc);
   void setflags(Live live);

@@ -59,9 +59,7 @@ void Piece::perform(const Item& i) {
       a_.alu(SUB, rcx, {rax});
       return a_.store(R(s.rn), rcx);
     case PopTo:
-      a_.mov(rcx, R(s.rn));
-      reach(i, 0, 0, true);
-      a_.mov(rax, at(rcx, 0));
+      a_.mov(rax, reach(i, address(s.rn, 0), 0, true));
       a_.alu(ADD, R(s.rn), s.imm);
       return go();
     case AddTo:
@@ -200,17 +198,16 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   if (writes(op)) a_.store(d, to);
 }
 
-// Turns the guest address rcx + offset into the host's, for a word there and `extra`
-// bytes more.
-void Piece::reach(const Item& i, uint32_t offset, uint32_t extra, bool load) {
+// Finds the word at a guest address, and `extra` bytes more, for the access that
+// follows: at rax + rcx. The address is computed by lea if its registers allow.
+Place Piece::reach(const Item& i, Place address, uint32_t extra, bool load) {
   auto& segs = cpu_.Mem->Segs();
   auto seg = std::ranges::find(segs, i.d->seg, &std::shared_ptr<Seg>::get);
-  size_t n = std::min<size_t>(size_t(seg - segs.begin()), 15);
-  const Native::Window& window = state_.native.window(n);
-  uint32_t base = i.d->seg->Base;
-  Miss miss = {{}, nullptr, base, extra, load, i.s, left_};
+  const Native::Window& window = state_.native.window(size_t(seg - segs.begin()));
+  Miss miss = {{}, nullptr, i.d->seg->Base, extra, load, i.s, left_};
 
-  a_.alu(ADD, {rcx}, offset - base);
+  address.offset -= int32_t(miss.base);
+  a_.lea(rcx, address);
   Host last = rcx;
   if (extra) {
     last = rax;
@@ -220,33 +217,48 @@ void Piece::reach(const Item& i, uint32_t offset, uint32_t extra, bool load) {
   }
   a_.alu(CMP, last, state(load ? &window.load : &window.store));
   miss.from[0] = a_.jump(AE);
-  a_.alu64(ADD, rcx, state(&window.ptr));
+  a_.mov64(rax, state(&window.ptr));
   miss.back = a_.p;
   misses_.push_back(miss);
+  return {rax, true, 0, rcx, 0};
+}
+
+// The address in a guest register plus an offset.
+Place Piece::address(uint8_t reg, uint32_t offset) {
+  Place p = R(reg);
+  if (p.memory) a_.mov(rcx, p);
+  return at(p.memory ? rcx : p.reg, offset);
 }
 
 void Piece::memory(const Item& i) {
   const gslot& s = *i.s;
   auto [load, width, mode] = access(s.gidx);
-  a_.mov(rcx, R(s.rn));
-  if (mode == Register && s.sh) {
-    a_.mov(rax, R(s.rm));
-    a_.shift(SHL, rax, s.sh);
-    a_.alu(ADD, rcx, {rax});
-  } else if (mode == Register) {
-    a_.alu(ADD, rcx, R(s.rm));
+  Place where = address(s.rn, mode == Offset || mode == Pre ? s.imm : 0);
+  if (mode == Register) {
+    Place m = R(s.rm);
+    where.index = m.memory || s.sh > 3 ? rax : m.reg;
+    if (where.index == rax) {
+      a_.mov(rax, m);
+      if (s.sh) a_.shift(SHL, rax, s.sh);
+    } else {
+      where.scale = s.sh;
+    }
   }
-  reach(i, mode == Offset || mode == Pre ? s.imm : 0, 0, load);
+  Place there = reach(i, where, 0, load), d = R(s.rd);
 
-  Place there = at(rcx, 0), d = R(s.rd);
-  Host value = d.memory ? rax : d.reg;
   if (load) {
     static constexpr Assembler::Extension extensions[] = {
         {}, Assembler::ZeroByte, Assembler::ZeroHalf, Assembler::SignByte, Assembler::SignHalf};
+    Host value = d.memory ? rax : d.reg;
     width == Word ? a_.mov(value, there) : a_.extend(extensions[width], value, there);
     a_.store(d, value);
   } else {
-    a_.mov(value, d);
+    Host value = d.reg;
+    if (d.memory) {
+      a_.alu64(ADD, rcx, {rax});
+      there = at(rcx, 0);
+      a_.mov(value = rax, d);
+    }
     width == Word ? a_.store(there, value)
                   : width == Half ? a_.storeHalf(there, value) : a_.storeByte(there, value);
   }
@@ -259,8 +271,9 @@ void Piece::block(const Item& i) {
   uint32_t w = i.d->w, list = w & 0xFFFF, size = 4 * uint32_t(std::popcount(list));
   bool pre = bit(w, 24), up = bit(w, 23), writeback = bit(w, 21), load = bit(w, 20);
   uint8_t n = uint8_t(bits(w, 16, 4));
-  a_.mov(rcx, places_[n]);
-  reach(i, (up ? 0 : -size) + (pre == up ? 4 : 0), size - 4, load);
+  uint32_t start = (up ? 0 : -size) + (pre == up ? 4 : 0);
+  reach(i, address(4 * n, start), size - 4, load);
+  a_.alu64(ADD, rcx, {rax});
 
   size_t offset = 0;
   for (uint32_t left = list & 0x7FFF; left; left &= left - 1, offset += 4) {
@@ -294,7 +307,8 @@ void Piece::pair(const Item& i) {
 
   a_.mov(rcx, base);
   if (pre) apply({rcx});
-  reach(i, 0, 4, load);
+  reach(i, at(rcx, 0), 4, load);
+  a_.alu64(ADD, rcx, {rax});
   if (load) {
     a_.mov(rax, at(rcx, 0));
     a_.push(rax);

@@ -80,8 +80,8 @@ void Piece::floating(const Item& i) {
 void Piece::floatMemory(const Item& i) {
   const gslot& s = *i.s;
   bool load = s.gidx == VldrD || s.gidx == VldrS, dbl = s.gidx <= VstrD;
-  a_.mov(rcx, R(s.rn));
-  reach(i, s.imm, dbl ? 4 : 0, load);
+  reach(i, address(s.rn, s.imm), dbl ? 4 : 0, load);
+  a_.alu64(ADD, rcx, {rax});
   Place from = load ? at(rcx, 0) : F(s.rd), to = load ? F(s.rd) : at(rcx, 0);
   if (dbl) {
     a_.mov64(rax, from);
