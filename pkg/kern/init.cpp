@@ -3,6 +3,7 @@
 // Everything that must exist before the first process is filled in here, in a
 // fixed order, so that nothing depends on the order in which files are linked.
 
+#include <csignal>
 #include <mutex>
 
 #include "pkg/kern/devtab.h"
@@ -21,15 +22,18 @@ void coresetup() {
   Devtab = {
       &rootdevtab,
       &pipedevtab,
+      &lfddevtab,
       &envdevtab,
       &dupdevtab,
       &srvdevtab,
+      &sddevtab,
   };
 }
 
 void Init() {
   static std::once_flag once;
   std::call_once(once, [] {
+    signal(SIGPIPE, SIG_IGN);  // writing to what nobody reads fails, and harms nobody
     Kerndate = Seconds();
     for (const Dev* d : Devtab) d->Reset();
     for (const Dev* d : Devtab) d->Init();

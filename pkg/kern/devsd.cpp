@@ -1,0 +1,35 @@
+// The storage device, of a system that has no disks of its own: an empty control
+// file, for programs that look for one.
+
+#include "pkg/kern/devtab.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+enum { Qdir, Qctl };
+static constexpr Dirtab sddir[] = {
+    {".", {.Path = Qdir, .Type = QTDIR}, 0, DMDIR | 0555},
+    {"sdctl", {.Path = Qctl}, 0, 0444},
+};
+
+static ChanRef sdattach(std::string_view spec) { return Devattach('S', spec); }
+static std::optional<Walkqid> sdwalk(Chan& c, Names names) { return Devwalk(c, names, sddir, Devgen); }
+static int64_t sdstat(Chan& c, Buffer buf) { return Devstat(c, buf, sddir, Devgen); }
+static ChanRef sdopen(ChanRef c, int omode) { return Devopen(std::move(c), omode, sddir, Devgen); }
+static int64_t sdread(Chan& c, Buffer buf, int64_t) {
+  return Isdir(c) ? Devdirread(c, buf, sddir, Devgen) : 0;
+}
+static int64_t sdwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
+
+const Dev sddevtab = {
+    .Dc = 'S',
+    .Name = "sd",
+    .Attach = sdattach,
+    .Walk = sdwalk,
+    .Stat = sdstat,
+    .Open = sdopen,
+    .Read = sdread,
+    .Write = sdwrite,
+};
+
+}  // namespace kern
