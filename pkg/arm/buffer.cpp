@@ -1,10 +1,16 @@
 // The bytes are pages of their own, straight from the system: they come zeroed
 // and cost nothing until written, growing moves page table entries in place of
 // bytes, and what a process gives back goes back to the system at once.
+//
+// A copy must not even read the pages that nobody has used: each first touch costs
+// microseconds, and a stack has thousands of them. The system's page map tells which
+// they are.
 
 #include "pkg/arm/buffer.h"
 
+#include <fcntl.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
@@ -18,6 +24,30 @@ constexpr size_t Page = 4096;
 
 size_t pages(size_t n) { return (n + Page - 1) & ~(Page - 1); }
 
+// Tells of one page after another whether it may hold anything but zeros.
+class Used {
+ public:
+  explicit Used(const uint8_t* first) : at_(off_t(uintptr_t(first) / Page * sizeof map_[0])) {}
+
+  bool next() {
+    if (i_ == std::size(map_)) refill();
+    return map_[i_++] >> 62 != 0;  // in memory, or swapped out
+  }
+
+ private:
+  void refill() {
+    static const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+    ssize_t n = std::max<ssize_t>(0, pread(file, map_, sizeof map_, at_));
+    at_ += sizeof map_;
+    std::fill(map_ + size_t(n) / sizeof map_[0], std::end(map_), ~uint64_t(0));
+    i_ = 0;
+  }
+
+  off_t at_;  // in the page map
+  uint64_t map_[512];
+  size_t i_ = std::size(map_);
+};
+
 bool blank(const uint8_t* p, size_t n) { return p[0] == 0 && std::memcmp(p, p + 1, n - 1) == 0; }
 
 }  // namespace
@@ -27,9 +57,10 @@ Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
 }
 
 Buffer::Buffer(const Buffer& from) : Buffer(from.size_) {
+  Used used(from.data_);
   for (size_t i = 0; i < size_; i += Page) {
     size_t n = std::min(Page, size_ - i);
-    if (!blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
+    if (used.next() && !blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
   }
 }
 
