@@ -1,10 +1,11 @@
 // The bytes are pages of their own, straight from the system: they come zeroed
-// and cost nothing until written, growing moves page table entries in place of
-// bytes, and what a process gives back goes back to the system at once.
+// and cost nothing until written, and growing moves page table entries in place of
+// bytes.
 //
 // A copy must not even read the pages that nobody has used: each first touch costs
 // microseconds, and a stack has thousands of them. The system's page map tells which
-// they are.
+// they are. It also makes it cheap to zero the few pages that a small process has
+// used and keep them for the next.
 
 #include "pkg/arm/buffer.h"
 
@@ -14,6 +15,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <new>
 
 namespace arm {
@@ -50,6 +52,47 @@ class Used {
 
 bool blank(const uint8_t* p, size_t n) { return p[0] == 0 && std::memcmp(p, p + 1, n - 1) == 0; }
 
+// Zeroed pages for whoever needs as many again: for a small process, mapping and
+// unmapping them takes the system longer than the process runs.
+class Spares {
+ public:
+  // Null when there are none.
+  void* take(size_t n) {
+    std::lock_guard lock(mu_);
+    auto it = std::ranges::find(spares_, n, &Spare::size);
+    if (it == std::end(spares_)) return nullptr;
+    it->size = 0;
+    return it->at;
+  }
+
+  // False when it has no place for them, or many are in use.
+  bool give(uint8_t* at, size_t n) {
+    uint8_t* dirty[32];
+    size_t count = 0;
+    Used used(at);
+    for (size_t i = 0; i < n; i += Page)
+      if (used.next()) {
+        if (count == std::size(dirty)) return false;
+        dirty[count++] = at + i;
+      }
+    for (size_t i = 0; i < count; i++) std::memset(dirty[i], 0, Page);
+    std::lock_guard lock(mu_);
+    auto it = std::ranges::find(spares_, size_t(0), &Spare::size);
+    if (it == std::end(spares_)) return false;
+    *it = {at, n};
+    return true;
+  }
+
+ private:
+  struct Spare {
+    void* at;
+    size_t size;  // 0: none
+  };
+  std::mutex mu_;
+  Spare spares_[16] = {};
+};
+constinit Spares spares;
+
 }  // namespace
 
 Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
@@ -68,8 +111,10 @@ void Buffer::resize(size_t n) {
   size_t old = pages(size_), want = pages(n);
   if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
   if (want == 0) {
-    if (old) munmap(data_, old);
+    if (old && !spares.give(data_, old)) munmap(data_, old);
     data_ = nullptr;
+  } else if (void* spare = old ? nullptr : spares.take(want)) {
+    data_ = static_cast<uint8_t*>(spare);
   } else if (want != old) {
     void* p = old ? mremap(data_, old, want, MREMAP_MAYMOVE)
                   : mmap(nullptr, want, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
