@@ -11,7 +11,7 @@ find_package(Python3 COMPONENTS Interpreter)
 
 set(guest_dir ${CMAKE_SOURCE_DIR}/guest)
 set(guest_flags
-  -std=c++20 -Os -Wall -Wextra -Werror -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
+  -std=c++20 -Os -Wall -Wextra -Werror -Wno-missing-field-initializers -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
   -marm -march=armv5te+fp -mfloat-abi=softfp -fno-auto-inc-dec
   -ffp-contract=off -fno-math-errno -fno-tree-loop-distribute-patterns
   -fno-exceptions -fno-rtti -fno-threadsafe-statics -D_GLIBCXX_EXTERN_TEMPLATE=0
@@ -41,4 +41,10 @@ function(guest_program name)
     COMMAND ${Python3_EXECUTABLE} ${guest_dir}/check.py ${file}.elf
     COMMAND ${GUEST_OBJCOPY} -O binary ${file}.elf ${file}
     DEPENDS guest_lib ${objects} ${GUEST_LIB} ${guest_dir}/lib/guest.ld ${guest_dir}/check.py VERBATIM)
+endfunction()
+
+# guest_programs(target): the host's program `target` loads those of tests/guest.
+function(guest_programs target)
+  add_dependencies(${target} guest_tests)
+  target_compile_definitions(${target} PRIVATE GUEST_PROGRAMS="${CMAKE_BINARY_DIR}/tests/guest")
 endfunction()

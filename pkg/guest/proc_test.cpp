@@ -1,79 +1,14 @@
 // Real ARM programs run on a bare kernel: each scene of tests/guest/scenes.cpp checks
 // what a program may expect, and its exit message names the check that failed.
 
-#include <fstream>
-#include <future>
-#include <iterator>
+#include <filesystem>
 
-#include "pkg/guest/guest.h"
-#include "pkg/guest/load.h"
-#include "pkg/kern/kern_test.h"
+#include "pkg/guest/guest_test.h"
 
 namespace guest {
 namespace {
 
 using namespace std::chrono_literals;
-
-void addprogram(const char* name) {
-  std::ifstream file(std::string(GUEST_PROGRAMS "/") + name, std::ios::binary);
-  auto* bytes = new std::string(std::istreambuf_iterator<char>(file), {});
-  kern::addbootfile(name, *bytes, 0555);
-}
-
-// The program's files are in the root device's boot directory.
-class GuestTest : public kern::KernTest {
- protected:
-  static void SetUpTestSuite() {
-    for (const char* name : {"args", "empty", "scenes"}) addprogram(name);
-    kern::addbootfile("script", "#!/boot/args -x  'y\nthe rest\n", 0555);
-    kern::addbootfile("nested", "#!/boot/script\n", 0555);
-    kern::addbootfile("blank", "#! \t\n", 0555);
-  }
-
-  // A program on a task of its own, and what it writes.
-  struct Running {
-    ProcRef proc;
-    std::future<std::string> status;
-    int64_t output;
-
-    std::string read() {
-      uint8_t buf[4096];
-      auto n = kern::Sysread(output, buf).Value;
-      return std::string(buf, buf + std::max<int64_t>(0, n));
-    }
-    std::string readall() {
-      std::string all;
-      for (std::string part; !(part = read()).empty();) all += part;
-      return all;
-    }
-  };
-
-  Running start(std::vector<std::string> argv) {
-    int64_t fd[2];
-    kern::Syspipe(fd);
-    auto started = std::make_shared<std::promise<ProcRef>>();
-    auto ended = std::make_shared<std::promise<std::string>>();
-    kern::Kproc("guest", [=, out = fd[1]] {
-      kern::up->Fgrp = kern::Dupfgrp(kern::up->Fgrp.get());
-      kern::Sysdup(out, 1);
-      for (int64_t i = 2; i < 20; i++) kern::Sysclose(i);
-      kern::Sysclose(0);
-      auto p = Exec("/boot/" + argv[0], argv);
-      if (!p) {
-        started->set_value(nullptr);
-        return ended->set_value(p.err().text());
-      }
-      started->set_value(*p);
-      (*p)->run();
-      ended->set_value((*p)->status);
-    });
-    ProcRef p = started->get_future().get();
-    kern::Sysclose(fd[1]);
-    return {p, ended->get_future(), fd[0]};
-  }
-
-  std::string play(const char* scene) { return start({"scenes", scene}).status.get(); }
-};
 
 class Scene : public GuestTest, public testing::WithParamInterface<const char*> {};
 
@@ -88,6 +23,83 @@ TEST_F(GuestTest, ScriptsGetTheirInterpretersArguments) {
   Running p = start({"scenes", "execs"});
   EXPECT_EQ(p.status.get(), "");
   EXPECT_EQ(p.readall(), "/boot/args\n-x\n'y\n/boot/script\none\nit's two\n1 open\n");
+}
+
+TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {
+  std::string_view trap = "sys: trap: fault write addr=0x20 pc=0x";
+  EXPECT_EQ(play("trapinhandler").substr(0, trap.size()), trap);
+}
+
+TEST_F(GuestTest, KillEndsEveryWait) {
+  struct {
+    const char* scene;
+    std::string_view call;
+  } waits[] = {{"blockedread", "Pread"},
+               {"blockedfile", "Pread"},
+               {"blockedsemaphore", "Semacquire"},
+               {"blockedsleep", "Sleep"},
+               {"blockedawait", "Await"},
+               {"loop", ""}};
+  for (auto [scene, call] : waits) {
+    Running p = start({"scenes", scene});
+    while (p.proc->psstate.load() != call) std::this_thread::yield();
+    std::this_thread::sleep_for(5ms);
+    p.proc->kill();
+    EXPECT_EQ(p.status.get(), "sys: killed") << scene;
+  }
+  for (int64_t orphan : pids()) lookproc(orphan)->kill();
+}
+
+TEST_F(GuestTest, NotesWithoutAHandlerEndTheProcess) {
+  Running p = start({"scenes", "blockedsleep"});
+  std::string longnote(200, 'x');
+  p.proc->postnote(longnote);
+  EXPECT_EQ(p.status.get(), longnote.substr(0, 127));
+
+  // A group's note reaches its members only.
+  Running in = start({"scenes", "blockedsleep"}), out = start({"scenes", "blockedsleep"});
+  postgroup(in.proc->noteg(), "interrupt");
+  EXPECT_EQ(in.status.get(), "interrupt");
+  EXPECT_EQ(out.status.wait_for(10ms), std::future_status::timeout);
+  out.proc->kill();
+}
+
+TEST_F(GuestTest, PausedProcessesStopAndGoOn) {
+  Running p = start({"scenes", "ticker"});
+  EXPECT_FALSE(p.read().empty());
+  Pause();
+  Pause();
+  for (int i = 0; i < 3; i++) {  // a write that has begun may still end
+    while (p.waiting()) p.read();
+    std::this_thread::sleep_for(10ms);
+  }
+  EXPECT_EQ(p.waiting(), 0);
+  Resume();
+  EXPECT_FALSE(p.read().empty());
+  p.proc->kill();
+  EXPECT_EQ(p.status.get(), "sys: killed");
+}
+
+// ---- What is left behind ----
+
+size_t entries(const char* dir) {
+  return size_t(std::distance(std::filesystem::directory_iterator(dir), {}));
+}
+size_t megabytes() {
+  size_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  return pages * 4096 >> 20;
+}
+
+TEST_F(GuestTest, AThousandProcessesLeaveNothingBehind) {
+  play("processes");
+  size_t tasks = entries("/proc/self/task"), files = entries("/proc/self/fd"), memory = megabytes();
+  EXPECT_EQ(play("rounds"), "");
+  for (int ms = 0; ms < 2000 && entries("/proc/self/task") > tasks; ms++) std::this_thread::sleep_for(1ms);
+  EXPECT_LE(entries("/proc/self/task"), tasks);
+  EXPECT_EQ(entries("/proc/self/fd"), files);
+  EXPECT_LT(megabytes(), memory + 300);  // a process has more than 8, but for a sanitizer's own
+  EXPECT_TRUE(pids().empty());
 }
 
 }  // namespace

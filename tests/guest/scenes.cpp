@@ -1,5 +1,7 @@
 // scenes NAME: what a program may expect of the system, one scene at a time.
 
+#include <span>
+
 #include "tests/guest/check.h"
 
 extern "C" char _data[];  // where the data segment begins
@@ -283,6 +285,10 @@ void rounds() {
   }
 }
 
+void naps() {
+  for (int i = 0; i < 1'000'000; i++) sleep(0);
+}
+
 void ticker() {
   for (;;) print(".");
 }
@@ -292,6 +298,37 @@ void blockedread() {
   pipe(fd);
   char c;
   read(fd[0], &c, 1);
+}
+
+// A file whose server answers everything but a read.
+void blockedfile() {
+  int fd[2];
+  pipe(fd);
+  spawn(RFFDG | RFNOWAIT, [&] {
+    enum : uint8_t { Tversion = 100, Tattach = 104, Twalk = 110, Topen = 112, Tread = 116 };
+    close(fd[0]);
+    uint8_t m[8300];
+    while (read(fd[1], m, sizeof m) > 0) {
+      constexpr uint8_t qidsize = 13, tagend = 7;
+      if (m[4] == Tread) continue;
+      if (m[4] != Tversion) {
+        uint8_t type = m[4], size = tagend;
+        for (uint8_t& b : std::span(m).subspan(tagend, 32)) b = 0;
+        if (type == Tattach) m[tagend] = 0x80, size += qidsize;
+        if (type == Twalk) m[tagend] = m[tagend + 10] = 1, size += 2 + qidsize;
+        if (type == Topen) size += qidsize + 4;
+        m[0] = size, m[1] = m[2] = m[3] = 0;
+      }
+      m[4]++;
+      write(fd[1], m, m[0]);
+    }
+  });
+  close(fd[1]);
+  rfork(RFNAMEG);
+  CHECK(mount(fd[0], -1, "/mnt", MREPL, "") >= 0);
+  int file = open("/mnt/file", OREAD);
+  CHECK(file >= 0);
+  read(file, fd, 1);
 }
 void blockedsemaphore() {
   int never = 0;
@@ -322,8 +359,10 @@ constexpr struct {
     {"semaphores", semaphores},
     {"sharing", sharing},
     {"rounds", rounds},
+    {"naps", naps},
     {"ticker", ticker},
     {"blockedread", blockedread},
+    {"blockedfile", blockedfile},
     {"blockedsemaphore", blockedsemaphore},
     {"blockedsleep", blockedsleep},
     {"blockedawait", blockedawait},
