@@ -6,6 +6,7 @@
 #include "guest/lib/sys.h"
 
 int main(int argc, char** argv);
+const char* argv0;
 
 extern "C" {
 
@@ -16,6 +17,7 @@ static const uint32_t* tos;  // the kernel's block at the top of the stack
 
 [[gnu::used]] void begin(const uint32_t* top, int argc, char** argv) {
   tos = top;
+  argv0 = argv[0];
   for (auto init = _init; init != _initend; init++) (*init)();
   exits(main(argc, argv) == 0 ? nullptr : "error");
 }

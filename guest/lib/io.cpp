@@ -1,0 +1,157 @@
+#include "guest/lib/io.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+
+std::string errstr() {
+  char buf[128] = "";
+  errstr(buf, sizeof buf);
+  return buf;
+}
+
+int atoi(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
+  int n = 0;
+  std::from_chars(text.data(), text.data() + text.size(), n);
+  return n;
+}
+
+std::string padded(std::string_view text, size_t width) {
+  return std::string(std::max(width, text.size()) - text.size(), ' ').append(text);
+}
+
+std::string hex(uint32_t number, size_t digits) {
+  std::string s(digits, '0');
+  for (; digits > 0; number >>= 4) s[--digits] = "0123456789abcdef"[number & 15];
+  return s;
+}
+
+void write(int fd, std::string_view text) {
+  while (!text.empty()) {
+    int n = write(fd, text.data(), int(text.size()));
+    if (n <= 0) exits("write error");
+    text.remove_prefix(size_t(n));
+  }
+}
+
+std::string readall(int fd) {
+  std::string all;
+  char buf[8192];
+  for (int n; (n = read(fd, buf, sizeof buf)) > 0;) all.append(buf, size_t(n));
+  return all;
+}
+
+bool Lines::next(std::string& line) {
+  size_t end;
+  while ((end = read_.find('\n', at_)) == read_.npos) {
+    char buf[8192];
+    int n = read(fd_, buf, sizeof buf);
+    if (n <= 0) {
+      line = read_.substr(at_);
+      read_.clear();
+      at_ = 0;
+      return !line.empty();
+    }
+    read_ = read_.substr(at_).append(buf, size_t(n));
+    at_ = 0;
+  }
+  line = read_.substr(at_, end - at_);
+  at_ = end + 1;
+  return true;
+}
+
+std::string date(uint32_t seconds) {
+  using namespace std::chrono;
+  sys_days day(days(seconds / 86400));
+  year_month_day at(day);
+  auto two = [](unsigned n, char before) { return text(n < 10 ? text(before) : "", n); };
+  unsigned clock = seconds % 86400;
+  return text(std::string_view("SunMonTueWedThuFriSat").substr(weekday(day).c_encoding() * 3, 3), ' ',
+              std::string_view("JanFebMarAprMayJunJulAugSepOctNovDec").substr(unsigned(at.month()) * 3 - 3, 3), ' ',
+              two(unsigned(at.day()), ' '), ' ', two(clock / 3600, '0'), ':', two(clock / 60 % 60, '0'), ':',
+              two(clock % 60, '0'), " GMT ", int(at.year()));
+}
+
+std::optional<fcall::Dir> stat(const std::string& name) {
+  uint8_t buf[2048];
+  fcall::Dir dir;
+  int n = stat(name.c_str(), buf, sizeof buf);
+  if (n < 0 || !fcall::ConvM2D({buf, size_t(n)}, dir)) return {};
+  return dir;
+}
+
+std::optional<std::vector<fcall::Dir>> list(const std::string& name) {
+  int fd = open(name.c_str(), OREAD);
+  if (fd < 0) return {};
+  std::string packed = readall(fd);
+  close(fd);
+  std::vector<fcall::Dir> entries;
+  fcall::Bytes left(reinterpret_cast<const uint8_t*>(packed.data()), packed.size());
+  fcall::Dir dir;
+  while (size_t n = fcall::ConvM2D(left, dir)) {
+    entries.push_back(dir);
+    left = left.subspan(n);
+  }
+  std::ranges::stable_sort(entries, {}, &fcall::Dir::Name);
+  auto twice = std::ranges::unique(entries, {}, &fcall::Dir::Name);
+  entries.erase(twice.begin(), twice.end());
+  return entries;
+}
+
+fcall::Dir nochange() {
+  constexpr uint32_t same = 0xFFFFFFFF;
+  return {0xFFFF, same, {~0ull, same, 0xFF}, same, same, same, -1};
+}
+
+bool wstat(const std::string& name, const fcall::Dir& change) {
+  uint8_t buf[2048];
+  return wstat(name.c_str(), buf, int(fcall::ConvD2M(change, buf))) >= 0;
+}
+
+std::string within(std::string_view dir, std::string_view name) {
+  return text(dir, dir.ends_with('/') ? "" : "/", name);
+}
+
+std::string basename(std::string_view name) {
+  while (name.size() > 1 && name.ends_with('/')) name.remove_suffix(1);
+  return std::string(name.substr(name.rfind('/') + 1));
+}
+
+Args::Args(int argc, char** argv, std::string_view letters, const char* usage) {
+  auto misused = [&] {
+    write(2, text("usage: ", argv0, " ", usage, '\n'));
+    exits("usage");
+  };
+  int i = 1;
+  for (; i < argc && argv[i][0] == '-' && argv[i][1]; i++) {
+    for (const char* at = argv[i] + 1; *at; at++) {
+      size_t known = letters.find(*at);
+      if (*at == ':' || known == letters.npos) misused();
+      given_[size_t(*at)] = "";
+      if (!letters.substr(known + 1).starts_with(':')) continue;
+      if (!at[1] && ++i == argc) misused();
+      given_[size_t(*at)] = at[1] ? at + 1 : argv[i];
+      break;
+    }
+  }
+  names.assign(argv + i, argv + argc);
+}
+
+const char* Args::operator[](char letter) const { return given_[size_t(letter)]; }
+
+int eachfile(const Args& args, void (*f)(int fd, const std::string& name)) {
+  if (args.names.empty()) f(0, "");
+  int failed = 0;
+  for (const std::string& name : args.names) {
+    int fd = open(name.c_str(), OREAD);
+    if (fd < 0) {
+      warn(name, ": ", errstr());
+      failed = 1;
+      continue;
+    }
+    f(fd, name);
+    close(fd);
+  }
+  return failed;
+}

@@ -1,0 +1,86 @@
+// What every program needs: text out, lines in, files, options.
+//
+// A program whose output nobody takes any more ends at its next write: the kernel
+// sends no note for that.
+#pragma once
+
+#include <concepts>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "guest/lib/sys.h"
+#include "pkg/fcall/fcall.h"
+
+std::string errstr();  // why the last call failed
+
+// Text of pieces: strings, characters and whole numbers.
+inline void append(std::string& to, std::string_view piece) { to += piece; }
+inline void append(std::string& to, char piece) { to += piece; }
+void append(std::string& to, std::integral auto piece) { to += std::to_string(piece); }
+template <class... T>
+std::string text(const T&... pieces) {
+  std::string all;
+  (append(all, pieces), ...);
+  return all;
+}
+int atoi(std::string_view text);                          // of the digits after blanks; 0 without any
+std::string padded(std::string_view text, size_t width);  // blanks before it
+std::string hex(uint32_t number, size_t digits);          // zeros before it
+
+void write(int fd, std::string_view text);  // all of it, or the program ends
+template <class... T>
+void print(const T&... pieces) {
+  write(1, text(pieces...));
+}
+template <class... T>
+void warn(const T&... pieces) {
+  write(2, text(argv0, ": ", pieces..., '\n'));
+}
+template <class... T>
+[[noreturn]] void fail(const T&... pieces) {
+  warn(pieces...);
+  exits("error");
+}
+
+std::string readall(int fd);
+
+// The lines of an open file, without their newlines.
+class Lines {
+ public:
+  explicit Lines(int fd) : fd_(fd) {}
+  bool next(std::string& line);  // false at the end
+
+ private:
+  int fd_;
+  std::string read_;
+  size_t at_ = 0;
+};
+
+std::string date(uint32_t seconds);  // since 1970: Thu Jan  1 00:00:00 GMT 1970
+
+// Names and what they stand for. No result or false: errstr() says why.
+std::optional<fcall::Dir> stat(const std::string& name);
+std::optional<std::vector<fcall::Dir>> list(const std::string& dir);  // sorted, each name once
+bool wstat(const std::string& name, const fcall::Dir& change);
+fcall::Dir nochange();  // an entry that changes nothing, for wstat
+std::string within(std::string_view dir, std::string_view name);  // dir/name
+std::string basename(std::string_view name);
+
+// The command line: options of one letter, then names.
+class Args {
+ public:
+  // Letters are those allowed; one with a colon after it takes a value. Anything
+  // else shows the usage and ends the program.
+  Args(int argc, char** argv, std::string_view letters, const char* usage);
+
+  const char* operator[](char letter) const;  // its value, "" without one, null if not given
+  std::vector<std::string> names;
+
+ private:
+  const char* given_[128] = {};
+};
+
+// Calls f for each file named, or for the standard input. Gives the exit status.
+int eachfile(const Args& args, void (*f)(int fd, const std::string& name));

@@ -1,0 +1,93 @@
+// The shell in three parts: parse.cpp makes trees of text, word.cpp makes lists of
+// strings of words, run.cpp runs commands.
+//
+// A pattern character that was not quoted (* ? [) stands behind a NUL, from the
+// parser until the word is matched, expanded or made plain. Words never hold NULs
+// otherwise: programs could not receive them.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+struct Node {
+  enum Kind {
+    // words
+    Text,    // text
+    Var,     // $text, or $text(kids)
+    Count,   // $#text
+    Output,  // `{kids[0]}
+    Join,    // kids[0]^kids[1]
+    List,    // (kids)
+    // commands
+    Simple,  // kids: a command and its arguments
+    Set,     // text=kids[0]
+    Match,   // ~ kids[0] and the patterns after it
+    Redirect,  // kids[0] with descriptor fd as text (< > >> or =) and kids[1] say
+    Pipe,    // kids[0] | kids[1]
+    And, Or, Not, Sequence, Async,
+    If,      // if(kids[0]) kids[1]
+    Ifnot,   // if not kids[0]
+    For,     // for(text in kids[0]) kids[1]
+    While,   // while(kids[0]) kids[1]
+    Switch,  // switch(kids[0]) and a Case for each case
+    Case,    // kids[0]: patterns, kids[1]: commands
+    Function,  // fn text kids[0]; without a body it is forgotten
+  };
+  template <class... Nodes>
+  Node(Kind kind, std::string text = "", Nodes... all) : kind(kind), text(std::move(text)) {
+    (kids.push_back(std::move(all)), ...);
+  }
+
+  Kind kind;
+  std::string text;
+  std::vector<Node> kids;
+  int fd = 0;
+};
+
+// Text that commands are read from: a string, or a file as far as it is needed.
+class Input {
+ public:
+  explicit Input(std::string text) : read_(std::move(text)) {}
+  Input(int fd, bool prompts) : fd_(fd), prompts_(prompts) {}
+
+  int peek(size_t ahead = 0);  // -1 at the end
+  int get();
+  void begin();     // a new command: the first prompt comes next
+  void dropline();  // what is left of a line with a fault
+
+  int line = 1;
+
+ private:
+  bool fill();
+
+  int fd_ = -1;
+  bool prompts_ = false, inside_ = false;
+  std::string read_;
+  size_t at_ = 0;
+};
+
+enum Parsed { Command, End, Fault };
+Parsed parse(Input& in, Node& command);  // the next line, or more if it goes on
+
+// Words.
+using Words = std::vector<std::string>;
+Words evaluate(const Node& word);      // pattern characters still marked
+Words expand(const Words& words);      // patterns are names of files, or themselves
+std::string plain(std::string_view marked);
+bool match(std::string_view pattern, std::string_view text);
+bool matchany(const Words& patterns, size_t from, std::string_view text);
+
+// Variables live in /env, where every program sees them. What the shell sets waits
+// here until it makes a process.
+Words get(const std::string& name);
+void set(const std::string& name, const Words& value);
+void publish();
+
+// Running. Text and reason of a failure are the status; all went well when it is empty.
+extern std::string status;
+extern bool stopped;  // by a note or a fault: the command line is given up
+void complain(std::string_view text);  // and gives up
+void run(const Node& command, bool last = false);  // last: the shell is not needed after it
+std::string output(const Node& command);

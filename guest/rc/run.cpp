@@ -1,0 +1,414 @@
+// Commands to processes.
+//
+// A program runs in a child. What changes the shell itself (cd, an assignment, a
+// function) runs in the shell, whose own descriptors then are moved aside while
+// redirections hold. The right end of a pipe runs there too.
+//
+// Nothing unwinds by itself here. A fault or an interrupt sets `stopped`, and every
+// loop looks at it.
+
+#include <algorithm>
+
+#include "guest/lib/io.h"
+#include "guest/rc/rc.h"
+
+std::string status;
+bool stopped;
+
+namespace {
+
+bool interactive, login;
+bool taken;  // by the last if, for the next if not
+
+struct Function {
+  std::string name;
+  Node body;
+};
+std::vector<Function> functions;
+
+// --- Processes.
+
+struct Report {
+  int pid;
+  std::string status;
+};
+std::vector<Report> reports;  // of children that nobody has waited for yet
+
+std::vector<int> aside;  // descriptors that are no business of a child
+
+int spawn(int flags = 0) {
+  publish();
+  int pid = rfork(RFPROC | RFFDG | RFREND | flags);
+  if (pid < 0) complain(errstr());
+  if (pid != 0) return pid;
+  if (interactive) notify(nullptr);
+  interactive = login = false;
+  for (int fd : aside) close(fd);
+  aside.clear();
+  return 0;
+}
+
+// Variables that a part of a command line sets are its own.
+int subshell(int flags = 0) { return spawn(RFENVG | flags); }
+
+[[noreturn]] void finish(const Node& command) {
+  run(command, true);
+  exits(status.c_str());
+}
+
+// Takes the report of any child: pid user sys real 'name pid: text'. False when
+// there is none to come.
+bool collect() {
+  char buf[512];
+  int n = await(buf, sizeof buf);
+  if (n < 0) return errstr() == "interrupted";
+  std::string_view record(buf, size_t(n));
+  size_t colon = record.find(": ");
+  std::string text(colon == record.npos ? "" : record.substr(colon + 2));
+  if (!text.empty()) text.pop_back();
+  for (size_t at = 0; (at = text.find("''", at)) != text.npos; at++) text.erase(at, 1);
+  reports.push_back({atoi(record), text});
+  return true;
+}
+
+void waitfor(int pid) {
+  for (;;) {
+    auto report = std::ranges::find(reports, pid, &Report::pid);
+    if (report != reports.end()) {
+      status = report->status;
+      reports.erase(report);
+      return;
+    }
+    if (!collect()) return;
+  }
+}
+
+void program(const Words& args) {
+  publish();
+  std::vector<const char*> argv;
+  for (const std::string& arg : args) argv.push_back(arg.c_str());
+  argv.push_back(nullptr);
+  const std::string& name = args[0];
+  if (name[0] == '/' || name[0] == '#' || name.starts_with("./") || name.starts_with("../")) {
+    exec(name.c_str(), argv.data());
+  } else {
+    for (const std::string& dir : get("path")) exec(within(dir, name).c_str(), argv.data());
+  }
+  warn(errstr());
+  status = "cannot run";
+}
+
+// --- Descriptors.
+
+// While it lives, descriptor `to` is what `from` is, or closed when that is -1.
+class Moved {
+ public:
+  Moved(int from, int to, bool forgood) : to_(to), forgood_(forgood) {
+    if (!forgood) aside.push_back(dup(to, 30 + int(aside.size())));
+    if (from < 0) close(to);
+    else dup(from, to);
+  }
+  ~Moved() {
+    if (forgood_) return;
+    if (aside.back() < 0) close(to_);
+    else dup(aside.back(), to_), close(aside.back());
+    aside.pop_back();
+  }
+
+ private:
+  int to_;
+  bool forgood_;
+};
+
+int openfor(const std::string& how, const char* name) {
+  if (how == "<") return open(name, OREAD);
+  if (how == ">") return create(name, OWRITE, 0666);
+  int fd = open(name, OWRITE);
+  if (fd < 0) return create(name, OWRITE, 0666);
+  seek(fd, 0, 2);
+  return fd;
+}
+
+void redirect(const Node& n, bool last) {
+  Words names = expand(evaluate(n.kids[1]));
+  if (stopped) return;
+  if (names.size() != 1) return complain("a redirection needs one name");
+  if (n.text == "=") {
+    Moved moved(names[0].empty() ? -1 : atoi(names[0]), n.fd, last);
+    return run(n.kids[0], last);
+  }
+  int fd = openfor(n.text, names[0].c_str());
+  if (fd < 0) return complain(errstr());
+  Moved moved(fd, n.fd, last);
+  if (fd != n.fd) close(fd);
+  run(n.kids[0], last);
+}
+
+void pipeline(const Node& n, bool last) {
+  int end[2];
+  if (pipe(end) < 0) return complain(errstr());
+  int left = subshell();
+  if (left == 0) {
+    dup(end[1], 1);
+    close(end[0]);
+    close(end[1]);
+    finish(n.kids[0]);
+  }
+  close(end[1]);
+  {
+    Moved moved(end[0], 0, last);
+    close(end[0]);
+    run(n.kids[1]);
+  }
+  std::string right = status;
+  waitfor(left);
+  status = right;
+}
+
+// --- Commands that are part of the shell.
+
+void runall(Input& in) {
+  Node line(Node::Sequence);
+  for (Parsed got; !stopped && (got = parse(in, line)) != End;)
+    if (got == Command) run(line);
+}
+
+// Runs with other arguments in $*.
+template <class F>
+void witharguments(const Words& args, F f) {
+  Words old = get("*");
+  set("*", Words(args.begin() + 1, args.end()));
+  f();
+  set("*", old);
+}
+
+void cd(const Words& args, bool) {
+  Words home = get("home");
+  std::string to = args.size() > 1 ? args[1] : home.empty() ? "/" : home[0];
+  if (chdir(to.c_str()) >= 0) return;
+  warn(errstr());
+  status = "cannot change directory";
+}
+
+void dot(const Words& args, bool) {
+  int fd = args.size() > 1 ? open(args[1].c_str(), OREAD | OCEXEC) : -1;
+  if (fd < 0) return complain(args.size() > 1 ? errstr() : "usage: . file [argument...]");
+  Input in(fd, false);
+  witharguments(Words(args.begin() + 1, args.end()), [&] { runall(in); });
+  close(fd);
+}
+
+void eval(const Words& args, bool) {
+  std::string all;
+  for (size_t i = 1; i < args.size(); i++) all += args[i] + ' ';
+  Input in(all);
+  runall(in);
+}
+
+void execute(const Words& args, bool) {
+  if (args.size() < 2) return;
+  program(Words(args.begin() + 1, args.end()));
+  if (!interactive) exits(status.c_str());
+}
+
+void leave(const Words& args, bool) {
+  if (args.size() > 1) status = args[1];
+  else if (login) status = "";
+  exits(status.c_str());
+}
+
+void wait(const Words& args, bool) {
+  if (args.size() > 1) return waitfor(atoi(args[1]));
+  while (!stopped && collect()) {}
+  reports.clear();
+}
+
+void forkgroups(const Words& args, bool) {
+  static constexpr struct { char letter; int flag; } groups[] = {
+      {'n', RFNAMEG}, {'N', RFCNAMEG}, {'e', RFENVG}, {'E', RFCENVG}, {'f', RFFDG},
+      {'F', RFCFDG}, {'s', RFNOTEG}, {'m', RFNOMNT}};
+  int flags = 0;
+  for (char letter : args.size() > 1 ? args[1] : std::string("ens")) {
+    auto group = std::ranges::find(groups, letter, [](auto& g) { return g.letter; });
+    if (group == std::end(groups)) return complain("usage: rfork [nNeEfFsm]");
+    flags |= group->flag;
+  }
+  publish();
+  if (rfork(flags) < 0) complain(errstr());
+}
+
+struct Builtin {
+  std::string_view name;
+  void (*run)(const Words& args, bool last);
+};
+constexpr Builtin builtins[] = {
+    {"cd", cd}, {".", dot}, {"eval", eval}, {"exec", execute}, {"exit", leave},
+    {"wait", wait}, {"rfork", forkgroups}};
+
+void simple(const Node& n, bool last) {
+  Words args = expand(evaluate(n));
+  if (stopped || args.empty()) return;
+  status = "";
+  if (auto f = std::ranges::find(functions, args[0], &Function::name); f != functions.end()) {
+    Node body = f->body;  // it may define itself anew
+    return witharguments(args, [&] { run(body); });
+  }
+  if (auto b = std::ranges::find(builtins, args[0], &Builtin::name); b != std::end(builtins))
+    return b->run(args, last);
+  if (last) return program(args);
+  int pid = spawn();
+  if (pid < 0) return;
+  if (pid == 0) {
+    program(args);
+    exits(status.c_str());
+  }
+  waitfor(pid);
+}
+
+// --- The rest.
+
+void background(const Node& n) {
+  int pid = subshell(RFNOTEG);
+  if (pid == 0) {
+    int null = open("/dev/null", OREAD);
+    dup(null, 0);
+    close(null);
+    finish(n.kids[0]);
+  }
+  set("apid", {std::to_string(pid)});
+}
+
+void choose(const Node& n, bool last) {
+  Words subject = expand(evaluate(n.kids[0]));
+  std::string word = subject.empty() ? "" : subject[0];
+  status = "";
+  for (size_t i = 1; i < n.kids.size() && !stopped; i++)
+    if (matchany(evaluate(n.kids[i].kids[0]), 0, word)) return run(n.kids[i].kids[1], last);
+}
+
+void define(const Node& n) {
+  std::erase_if(functions, [&](const Function& f) { return f.name == n.text; });
+  if (!n.kids.empty()) functions.push_back({n.text, n.kids[0]});
+}
+
+}  // namespace
+
+void complain(std::string_view text) {
+  warn(text);
+  status = "error";
+  stopped = true;
+}
+
+std::string output(const Node& command) {
+  int end[2];
+  if (pipe(end) < 0) return complain(errstr()), "";
+  int pid = subshell();
+  if (pid == 0) {
+    dup(end[1], 1);
+    close(end[0]);
+    close(end[1]);
+    finish(command);
+  }
+  close(end[1]);
+  std::string all = readall(end[0]);
+  close(end[0]);
+  waitfor(pid);
+  return all;
+}
+
+void run(const Node& n, bool last) {
+  if (stopped) return;
+  auto succeeds = [](const Node& condition) {
+    run(condition);
+    return status.empty() && !stopped;
+  };
+  switch (n.kind) {
+    case Node::Simple: return simple(n, last);
+    case Node::Redirect: return redirect(n, last);
+    case Node::Pipe: return pipeline(n, last);
+    case Node::Async: return background(n);
+    case Node::Switch: return choose(n, last);
+    case Node::Function: return define(n);
+    case Node::Sequence:
+      for (const Node& kid : n.kids) run(kid, last && &kid == &n.kids.back());
+      return;
+    case Node::Set: {
+      Words value = expand(evaluate(n.kids[0]));
+      if (!stopped) set(n.text, value);
+      return;
+    }
+    case Node::Match: {
+      Words words = evaluate(n);
+      Words subject = evaluate(n.kids[0]);
+      status = matchany(words, subject.size(), subject.empty() ? "" : subject[0]) ? "" : "no match";
+      return;
+    }
+    case Node::And:
+      if (succeeds(n.kids[0])) run(n.kids[1], last);
+      return;
+    case Node::Or:
+      if (!succeeds(n.kids[0])) run(n.kids[1], last);
+      return;
+    case Node::Not:
+      status = succeeds(n.kids[0]) ? "false" : "";
+      return;
+    case Node::If: {
+      bool yes = succeeds(n.kids[0]);
+      status = "";
+      if (yes) run(n.kids[1]);
+      taken = yes;
+      return;
+    }
+    case Node::Ifnot:
+      if (!taken) run(n.kids[0]);
+      return;
+    case Node::While:
+      while (succeeds(n.kids[0])) run(n.kids[1]);
+      if (!stopped) status = "";
+      return;
+    case Node::For:
+      for (const std::string& word : expand(evaluate(n.kids[0]))) {
+        set(n.text, {word});
+        run(n.kids[1]);
+      }
+      return;
+    default: return;
+  }
+}
+
+static Noted interrupted(Ureg*, const char* note) {
+  if (std::string_view(note) != "interrupt") return NDFLT;
+  stopped = true;
+  return NCONT;
+}
+
+int main(int argc, char** argv) {
+  Args args(argc, argv, "lc:", "[-l] [-c command | file [argument...]]");
+  login = args['l'];
+  int fd = 0;
+  char name[256] = "";
+  if (args['c']) {
+    args.names.insert(args.names.begin(), argv0);
+  } else if (args.names.empty()) {
+    args.names = {argv0};
+    fd2path(0, name, sizeof name);
+    interactive = std::string_view(name).ends_with("cons");
+  } else if ((fd = open(args.names[0].c_str(), OREAD | OCEXEC)) < 0) {
+    fail(errstr());
+  }
+  set("*", Words(args.names.begin() + 1, args.names.end()));
+
+  if (login) {
+    Words home = get("home");
+    std::string profile = within(home.empty() ? "" : home[0], "lib/profile");
+    if (stat(profile)) dot({".", profile}, false);
+  }
+  if (interactive) notify(interrupted);
+  Input in = args['c'] ? Input(args['c']) : Input(fd, interactive);
+  do {
+    stopped = false;
+    runall(in);
+  } while (interactive && stopped);
+  if (login) status = "";
+  exits(status.c_str());
+}
