@@ -84,7 +84,7 @@ std::shared_ptr<arm::Mem> load(const char* path) {
 
 // Bytes of translation for each byte of guest code that ran.
 double footprint(const arm::Engine& e) {
-  size_t kept = 0, ran = 0;
+  size_t kept = e.threads.native.size(), ran = 0;
   for (auto& page : e.code.pages) kept += page ? sizeof *page : 0;
   for (auto& page : e.threads.pages) {
     if (!page) continue;

@@ -59,16 +59,9 @@ class Assembler {
   }
   void mov64(Host to, const void* imm) { mov64(to, uint64_t(imm)); }
   void alu(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from); }
-  void alu(AluOp op, Place to, uint32_t imm) {
-    bool small = int32_t(imm) == int8_t(imm);
-    modrm(small ? 0x83 : 0x81, op, to);
-    small ? byte(uint8_t(imm)) : u32(imm);
-  }
+  void alu(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, None); }
   void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
-  void alu64(AluOp op, Place to, uint32_t imm) {
-    modrm(0x81, op, to, Wide);
-    u32(imm);
-  }
+  void alu64(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, Wide); }
   void unary(UnaryOp op, Host reg) { modrm(0xF7, op, {reg}); }
   void shift(ShiftOp op, Host reg, uint8_t n, bool wide = false) {
     modrm(0xC1, op, {reg}, wide ? Wide : None);
@@ -138,9 +131,16 @@ class Assembler {
   void u32(uint32_t v) { std::memcpy(p, &v, 4), p += 4; }
   void u64(uint64_t v) { std::memcpy(p, &v, 8), p += 8; }
 
+  void immediate(AluOp op, Place to, uint32_t imm, int how) {
+    bool small = int32_t(imm) == int8_t(imm);
+    modrm(small ? 0x83 : 0x81, op, to, how);
+    small ? byte(int(imm)) : u32(imm);
+  }
+
   void modrm(int op, int reg, Place rm, int how = None) {
     int rex = (how & Wide) << 3 | reg >> 3 << 2 | rm.index >> 3 << 1 | rm.reg >> 3;
-    if (rex || how & Byte) byte(0x40 | rex);  // a byte of rsi or rbp needs the prefix
+    bool lowByte = how & Byte && (reg >= 4 || (!rm.memory && rm.reg >= 4));  // of rsi or rbp
+    if (rex || lowByte) byte(0x40 | rex);
     if (how & Two) byte(0x0F);
     byte(op);
     reg = (reg & 7) << 3;

@@ -114,8 +114,8 @@ void vfpDouble(CPU& c, dop& d, unsigned op) {
   return runs ? perform(c, d, pc) : pc + 4;
 }
 
-// Makes pc's page the one in use, decoding another segment if pc lies there.
-dop& lookupslow(CPU& c, uint32_t pc) {
+// Decodes the instruction at pc, and turns to another segment if pc lies there.
+[[gnu::noinline]] dop& lookupslow(CPU& c, uint32_t pc) {
   Engine& e = *c.engine;
   Decoded& code = e.code;
   if (code.mem != c.Mem) e.reset(c.Mem, nullptr);
@@ -128,37 +128,32 @@ dop& lookupslow(CPU& c, uint32_t pc) {
     }
     e.reset(c.Mem, s);
   }
-  uint32_t off = pc - code.seg->Base;
-  auto& page = code.pages[off >> 12];
+  uint32_t i = code.index(pc);
+  auto& page = code.pages[i / PageWords];
   if (!page) page = std::make_unique<dpage>();
-  code.page = page.get();
-  code.base = code.seg->Base + (off & ~0xFFFu);
-  dop& d = (*page)[off >> 2 & 1023];
+  dop& d = (*page)[i % PageWords];
   if (!d.fn) decode(d, base::le<uint32_t>(code.seg->at(pc)), pc, code.seg);
   return d;
 }
 
-// The decoded instruction at pc in the page in use: one compare tells whether it
-// lies there and is aligned.
 [[gnu::always_inline]] inline dop& cached(CPU& c, Decoded& code, uint32_t pc) {
-  uint32_t i = std::rotr(pc - code.base, 2);
-  if (i < 1024 && code.page && (*code.page)[i].fn) return (*code.page)[i];
-  return lookupslow(c, pc);
+  uint32_t i = code.index(pc);
+  dpage* page = i < code.words ? code.pages[i / PageWords].get() : nullptr;
+  return page && (*page)[i % PageWords].fn ? (*page)[i % PageWords] : lookupslow(c, pc);
 }
 
 }  // namespace
 
 void Engine::reset(std::shared_ptr<Mem> mem, Seg* seg) {
-  size_t pages = seg ? (seg->Data.size() / 4 + 1023) / 1024 : 0;
   code = {};
   code.mem = std::move(mem);
   code.seg = seg;
-  code.pages.resize(pages);
-  threads.pages.clear();
-  threads.pages.resize(pages);
-  threads.native.clear();
-  threads.base = seg ? seg->Base : 0;
-  threads.size = seg ? uint32_t(seg->Data.size()) & ~3u : 0;
+  if (seg) {
+    code.base = seg->Base;
+    code.words = uint32_t(seg->Data.size() / 4);
+    code.pages.resize((code.words + PageWords - 1) / PageWords);
+  }
+  threads.reset(code.base, code.words);
 }
 
 dop& lookup(CPU& c, uint32_t pc) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -60,19 +61,22 @@ struct dop {
 };
 static_assert(sizeof(dop) == 32);
 
-using dpage = std::array<dop, 1024>;
+// Small pages: memory is spent near code that ran, not on whole stretches of it.
+constexpr uint32_t PageWords = 32;
+using dpage = std::array<dop, PageWords>;
 
 // The decoded read-only segment of one address space.
 struct Decoded {
   std::shared_ptr<Mem> mem;  // held, so that no other Mem gets its address
   Seg* seg = nullptr;
-  std::vector<std::unique_ptr<dpage>> pages;  // from the segment's base on
-  dpage* page = nullptr;                      // the one in use
-  uint32_t base = 0;                          // its first address
+  uint32_t base = 0, words = 0;               // what the segment covers
+  std::vector<std::unique_ptr<dpage>> pages;  // made on first use
   dop scratch;                                // for code outside the segment
 
-  // Whether pc is a whole instruction of the segment.
-  bool holds(uint32_t pc) const { return seg && pc % 4 == 0 && seg->holds(pc, 4); }
+  // The number of the word at pc; one compare with `words` tells whether it lies in
+  // the segment and is aligned.
+  uint32_t index(uint32_t pc) const { return std::rotr(pc - base, 2); }
+  bool holds(uint32_t pc) const { return index(pc) < words; }
 };
 
 // The decoded instruction at pc. May replace the decoded segment; throws Fault.

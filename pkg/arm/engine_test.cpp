@@ -197,6 +197,23 @@ TEST(Engines, CrossPages) {
     }
 }
 
+TEST(Engines, MoveBetweenTexts) {
+  for (By engine : engines) {
+    // add r0, r0, #1; str r0, [r4]; bx r2 in one text, add r0, r0, #16; bx r3 in the other.
+    Machine m({0xE2800001, 0xE5840000, 0xE12FFF12});
+    Seg& other = m.segment("other", 0x2000, 8, true);
+    Seg& data = m.segment("data", Data, 4);
+    base::putle(other.at(0x2000), 0xE2800010u);
+    base::putle(other.at(0x2004), 0xE12FFF13u);
+    m.R[2] = 0x2000;
+    m.R[3] = 0x1000;
+    m.R[4] = Data;
+    m.run(engine, 50);
+    EXPECT_EQ(m.R[0], 170u);
+    EXPECT_EQ(base::le<uint32_t>(data.at(Data)), 154u);
+  }
+}
+
 TEST(Engines, NeverWriteText) {
   for (By engine : engines) {
     // Stores to data, then with the same instruction to text.

@@ -60,7 +60,7 @@ INLINE void next(GADGET_ARGS) {
 INLINE void enter(GADGET_ARGS) {
   if (--budget == 0 || c->Pending.load(std::memory_order_relaxed)) [[unlikely]]
     return stop(PASS);
-  if (++s->heat == Native::Hot) [[unlikely]]
+  if (s->heat < Native::Hot && ++s->heat == Native::Hot) [[unlikely]]
     return hot(PASS);
   return s->g(PASS);
 }
@@ -225,10 +225,9 @@ void vstore(GADGET_ARGS) {
 
 // The slot of an address in the code, or null.
 INLINE gslot* target(const Threaded* t, uint32_t pc) {
-  uint32_t off = pc - t->base;
-  if (off >= t->size) return nullptr;
-  gpage* page = t->pages[off >> 12].get();
-  return page ? &(*page)[off >> 2 & 1023] : nullptr;
+  uint32_t i = (pc - t->base) / 4;
+  gpage* page = i < t->words ? t->pages[i / PageWords].get() : nullptr;
+  return page ? &(*page)[i % PageWords] : nullptr;
 }
 
 void popPC(GADGET_ARGS) {
@@ -367,6 +366,7 @@ constexpr Table table() {
 constinit const Table gaddr = table();
 
 void single(GADGET_ARGS) {
+  s = target(t, uint32_t(reinterpret_cast<uintptr_t>(s)));
   if (s->cmask >> nzcv & 1) return gaddr[s->gidx](PASS);
   return next(PASS);
 }

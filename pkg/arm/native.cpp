@@ -19,7 +19,7 @@ constexpr size_t MaxBytes = 256 << 10;  // of one piece
 using Window = Native::Window;
 
 // Emits a routine that finds the guest address rcx, and eax bytes more than a word, in
-// any segment: carry set and the host's address in rcx, or carry clear.
+// any segment: carry set, the host's address in rcx and 0 in rax, or carry clear.
 void emitLocate(Assembler& a, size_t windows, size_t limit) {
   a.push(rdx);
   a.push(rsi);
@@ -44,6 +44,7 @@ void emitLocate(Assembler& a, size_t windows, size_t limit) {
   a.alu(SUB, rdx, {rax});
   a.mov64(rcx, rdx);
   a.alu64(ADD, rcx, at(rsi, offsetof(Window, ptr)));
+  a.mov({rax}, 0);
   a.complement();  // host addresses do not wrap
   a.pop(rsi);
   a.pop(rdx);

@@ -72,7 +72,7 @@ void Piece::trace(gslot* s) {
     seen_[s] = true;
     if (item.kind == Branch) {
       open_.push_back(s->to);
-      if (s->to <= s) heads_[s->to].loop = true;
+      if (s->to->pc <= s->pc) heads_[s->to].loop = true;
       if (s->gidx == BL) open_.push_back(s + 1);
       if (s->gidx < Bcond) return;
     }
@@ -123,10 +123,10 @@ void Piece::begin(size_t i, Head* head) {
   if (head) head->code = a_.p;
   left_ = length(i);
   a_.alu64(SUB, {Budget}, left_);
-  exits_.push_back({a_.jump(BE), s, left_, Own});
+  refuse(a_.jump(BE), *s);
   if (head && head->loop) {
     a_.cmpByte(field(&cpu_.Pending), 0);
-    exits_.push_back({a_.jump(NE), s, left_, Own});
+    refuse(a_.jump(NE), *s);
   }
   live_ = Nothing;
 }
@@ -135,7 +135,7 @@ void Piece::emit() {
   allocate();
   for (size_t i = 0; i < items_.size(); i++) {
     if (items_[i].kind == Foreign) {
-      exits_.push_back({a_.jump(), items_[i].s, 0, Slot});
+      exits_.push_back({a_.jump(), items_[i].s->pc, 0, false});
       left_ = 0;
       continue;
     }
@@ -204,20 +204,20 @@ void Piece::op(const Item& i) {
 void Piece::branch(const gslot& s) {
   if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
   uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
-  exits_.push_back({from, s.to, 0, Slot});
+  exits_.push_back({from, s.to->pc, 0, false});
 }
 
 // Jumps to the guest address in rax.
 void Piece::go() {
   a_.alu(AND, {rax}, ~3u);
-  exits_.push_back({a_.jump(), nullptr, left_ - 1, Away});
+  exits_.push_back({a_.jump(), 0, left_ - 1, false});
 }
 
 void Piece::exchange(const Item& i) {
   a_.mov(rax, R(i.s->rm));
   a_.mov(rcx, {rax});
   a_.alu(AND, {rcx}, 3);  // odd ones are undefined, half-aligned ones rare
-  exits_.push_back({a_.jump(NE), i.s, left_, Own});
+  refuse(a_.jump(NE), *i.s);
   if (bit(i.d->w, 5)) a_.mov(R(14 * 4), i.s->pc + 4);
   go();
 }
@@ -228,11 +228,10 @@ void Piece::finish() {
     for (uint8_t* from : m.from)
       if (from) a_.land(from);
     a_.alu(ADD, {rcx}, m.base);
-    a_.mov({rax}, m.extra);
+    m.extra ? a_.mov({rax}, m.extra) : a_.alu(XOR, rax, {rax});
     a_.call(locate_[m.load]);
-    exits_.push_back({a_.jump(AE), m.s, m.left, Own});
-    a_.mov({rax}, 0u);
-    Assembler::land(a_.jump(), m.back);
+    Assembler::land(a_.jump(BL_), m.back);
+    exits_.push_back({a_.jump(), m.pc, m.left, true});
   }
   leave();
 
@@ -244,37 +243,36 @@ void Piece::finish() {
   for (auto& [s, head] : heads_) {
     if (!head.code) continue;
     s->g = reinterpret_cast<Gadget>(a_.p);
+    s->heat = Native::Hot;  // no need to get hot again
     a_.mov64(rax, head.code);
     Assembler::land(a_.jump(), in);
   }
 }
 
 void Piece::leave() {
-  std::vector<uint8_t*> out[3];
+  std::unordered_map<uint32_t, uint8_t*> inside;
+  for (auto& [s, head] : heads_) inside[s->pc] = head.code;
+  std::vector<uint8_t*> out[2];
   for (Exit& e : exits_) {
-    auto head = heads_.find(e.to);
-    if (e.way == Slot && head != heads_.end() && head->second.code) {
-      Assembler::land(e.from, head->second.code);
+    auto head = inside.find(e.pc);
+    if (!e.own && head != inside.end() && head->second) {
+      Assembler::land(e.from, head->second);
       continue;
     }
     a_.land(e.from);
     if (e.back) a_.alu64(ADD, {Budget}, e.back);
-    if (e.way != Away) a_.mov64(rax, e.to);
-    out[e.way].push_back(a_.jump());
+    if (e.pc) a_.mov({rax}, e.pc);
+    out[e.own].push_back(a_.jump());
   }
-  for (Way way : {Slot, Own, Away}) {
-    for (uint8_t* from : out[way]) a_.land(from);
+  for (bool own : {false, true}) {
+    for (uint8_t* from : out[own]) a_.land(from);
     for (int i = 0; i < 15; i++)
       if (!places_[i].memory) a_.store(field(&cpu_.R[i]), places_[i].reg);
-    a_.mov64(rsi, rax);
+    a_.mov(rsi, {rax});
     a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers four bytes of 0 or 1 in the top bits
     a_.shift(SHR, rcx, 28);
-    if (way == Slot) {
-      a_.jumpTo(at(rsi, offsetof(gslot, g)));
-    } else {
-      a_.mov64(rax, way == Own ? reinterpret_cast<void*>(single) : reinterpret_cast<void*>(resume));
-      a_.jumpTo({rax});
-    }
+    a_.mov64(rax, reinterpret_cast<void*>(own ? single : resume));
+    a_.jumpTo({rax});
   }
 }
 

@@ -59,21 +59,18 @@ class Piece {
     uint8_t* code = nullptr;
     bool loop = false;  // branched to from behind
   };
-  // How to leave the piece: as the slot says, by its own gadget, or for the address
-  // in rax.
-  enum Way : uint8_t { Slot, Own, Away };
+  // A jump that leaves the piece, unless it can land in it.
   struct Exit {
     uint8_t* from;
-    gslot* to;
+    uint32_t pc;    // where to go on; 0 means that rax says it
     uint32_t back;  // instructions to give back to the budget
-    Way way;
+    bool own;       // by the instruction's own gadget, which must not lead back here
   };
   struct Miss {
     uint8_t *from[2], *back;
     uint32_t base, extra;
     bool load;
-    gslot* s;
-    uint32_t left;
+    uint32_t pc, left;
   };
 
   void trace(gslot* s);
@@ -106,6 +103,7 @@ class Piece {
   Place reach(const Item& i, Place address, uint32_t extra, bool load);
   Place address(uint8_t reg, uint32_t offset);
   void go();
+  void refuse(uint8_t* jump, const gslot& s) { exits_.push_back({jump, s.pc, left_, true}); }
   Cc condition(unsigned cc);
   void setflags(Live live);
   void spreadFlags();

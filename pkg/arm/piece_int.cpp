@@ -204,7 +204,7 @@ Place Piece::reach(const Item& i, Place address, uint32_t extra, bool load) {
   auto& segs = cpu_.Mem->Segs();
   auto seg = std::ranges::find(segs, i.d->seg, &std::shared_ptr<Seg>::get);
   const Native::Window& window = state_.native.window(size_t(seg - segs.begin()));
-  Miss miss = {{}, nullptr, i.d->seg->Base, extra, load, i.s, left_};
+  Miss miss = {{}, nullptr, i.d->seg->Base, extra, load, i.s->pc, left_};
 
   address.offset -= int32_t(miss.base);
   a_.lea(rcx, address);

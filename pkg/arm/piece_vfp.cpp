@@ -36,7 +36,7 @@ Place Piece::F(unsigned offset) const { return field(&cpu_.F[offset / 4]); }
 // Stores xmm0, unless it is a NaN.
 void Piece::result(const gslot& s, uint8_t prefix) {
   a_.sse(prefix == Double ? 0x66 : 0, UCOMI, 0, {Host(0)});
-  exits_.push_back({a_.jump(P), const_cast<gslot*>(&s), left_, Own});
+  refuse(a_.jump(P), s);
   a_.sse(prefix, STORE, 0, F(s.rd));
 }
 
@@ -149,7 +149,7 @@ void Piece::floatConvert(const gslot& s) {
     a_.sse(dbl ? Double : Single, TOINT, rax, F(s.rm), true);
     isSigned ? a_.signextend(rcx, {rax}) : a_.mov(rcx, {rax});
     a_.alu64(CMP, rcx, {rax});  // what does not fit saturates elsewhere
-    exits_.push_back({a_.jump(NE), const_cast<gslot*>(&s), left_, Own});
+    refuse(a_.jump(NE), s);
     return a_.store(F(s.rd), rax);
   }
   a_.sse(0, CLEAR, 0, {Host(0)});

@@ -13,7 +13,7 @@
 #include <memory>
 #include <vector>
 
-#include "pkg/arm/cpu.h"
+#include "pkg/arm/decode.h"
 #include "pkg/arm/native.h"
 
 namespace arm {
@@ -42,8 +42,8 @@ struct gslot {
 };
 static_assert(sizeof(gslot) == 40 && offsetof(gslot, pc) == 24 && offsetof(gslot, gidx) == 32);
 
-// The slots of 4096 bytes of code, and one that leads to the next page.
-using gpage = std::array<gslot, 1025>;
+// The slots of a page of code, and one that leads to the next page.
+using gpage = std::array<gslot, PageWords + 1>;
 
 struct gseg {
   uint8_t* ptr;
@@ -63,9 +63,13 @@ struct gstate {
 static_assert(sizeof(gstate) == 288 && offsetof(gstate, segtab) == 32);
 
 struct Threaded : gstate {
-  std::vector<std::unique_ptr<gpage>> pages;  // beside the decoded ones
-  uint32_t base = 0, size = 0;                // the code they cover
-  Native native;                              // of the hot loops
+  uint32_t base = 0, words = 0;               // the code
+  std::vector<std::unique_ptr<gpage>> pages;  // its slots, made on first use
+  Native native;                              // its hot parts
+  size_t known = 0;                           // segments in the table
+
+  // Forgets all slots, for other code.
+  void reset(uint32_t base, uint32_t words);
 };
 
 // Runs the threaded code from t->slot until it stops.
@@ -74,10 +78,9 @@ void gadgetRun(CPU* c, Threaded* t);
 // The gadgets by code.
 extern const std::array<Gadget, 311> gaddr;
 
-// Performs the slot's instruction by its own gadget, whatever the slot would enter.
+// For compiled code, which gives an address in place of the slot: performs the
+// instruction there by its own gadget, or goes on there as after a branch.
 void single(GADGET_ARGS);
-
-// Goes on at the address that s holds in place of a slot.
 void resume(GADGET_ARGS);
 
 // Runs up to n instructions from R[15] on, or up to a supervisor call; whether it

@@ -17,29 +17,29 @@ namespace {
 // Creates the page p of slots and links it with its neighbours.
 void addPage(Threaded& t, size_t p) {
   auto link = [](gpage& from, gpage& to) {
-    from[1024].g = gaddr[Jump];
-    from[1024].gidx = Jump;
-    from[1024].to = &to[0];
+    from.back().g = gaddr[Jump];
+    from.back().gidx = Jump;
+    from.back().to = &to[0];
   };
   t.pages[p] = std::make_unique<gpage>();
   gpage& page = *t.pages[p];
-  uint32_t pc = t.base + uint32_t(p << 12);
+  uint32_t pc = t.base + uint32_t(4 * PageWords * p);
   for (gslot& s : page) {
     s.g = gaddr[Untranslated];
     s.pc = pc;
     pc += 4;
   }
-  page[1024].g = gaddr[Link];
-  page[1024].gidx = Link;
+  page.back().g = gaddr[Link];
+  page.back().gidx = Link;
   if (p + 1 < t.pages.size() && t.pages[p + 1]) link(page, *t.pages[p + 1]);
   if (p > 0 && t.pages[p - 1]) link(*t.pages[p - 1], page);
 }
 
 // The slot of an address in the decoded segment.
 gslot* slotin(Threaded& t, uint32_t pc) {
-  uint32_t off = pc - t.base, p = off >> 12;
-  if (!t.pages[p]) addPage(t, p);
-  return &(*t.pages[p])[off >> 2 & 1023];
+  uint32_t i = (pc - t.base) / 4;
+  if (!t.pages[i / PageWords]) addPage(t, i / PageWords);
+  return &(*t.pages[i / PageWords])[i % PageWords];
 }
 
 // The slot of pc, or null for code that is not kept. Throws Fault.
@@ -52,14 +52,16 @@ gslot* slotat(CPU& c, uint32_t pc) {
   return slotin(e.threads, pc);
 }
 
+// Data may have moved since the last run. Segments after the fifteenth stay unknown.
 void loadSegments(Threaded& t, const Mem& mem) {
   auto& segs = mem.Segs();
-  for (size_t i = 0; i < 15; i++) {
-    gseg& e = t.segtab[i + 1];
-    e = i < segs.size() ? gseg{segs[i]->Data.data(), segs[i]->Base, uint32_t(segs[i]->Data.size())}
-                        : gseg{};
-    t.native.segment(i, e, e.len && !segs[i]->ReadOnly);
+  size_t n = std::min<size_t>(segs.size(), 15);
+  for (size_t i = 0; i < std::max(n, t.known); i++) {
+    Seg* s = i < n ? segs[i].get() : nullptr;
+    t.segtab[i + 1] = s ? gseg{s->Data.data(), s->Base, uint32_t(s->Data.size())} : gseg{};
+    t.native.segment(i, t.segtab[i + 1], s && !s->ReadOnly);
   }
+  t.known = n;
 }
 
 void translate(CPU& c, gslot& s) {
@@ -107,6 +109,14 @@ uint8_t segment(const Mem& mem, const Seg* s, Access access) {
 }
 
 }  // namespace
+
+void Threaded::reset(uint32_t base, uint32_t words) {
+  this->base = base;
+  this->words = words;
+  pages.clear();
+  pages.resize((words + PageWords - 1) / PageWords);
+  native.clear();
+}
 
 bool rungadgets(CPU& c, uint64_t n) {
   Threaded& t = c.engine->threads;
