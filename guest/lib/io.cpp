@@ -118,11 +118,7 @@ std::string basename(std::string_view name) {
   return std::string(name.substr(name.rfind('/') + 1));
 }
 
-Args::Args(int argc, char** argv, std::string_view letters, const char* usage) {
-  auto misused = [&] {
-    write(2, text("usage: ", argv0, " ", usage, '\n'));
-    exits("usage");
-  };
+Args::Args(int argc, char** argv, std::string_view letters, const char* usage) : usage_(usage) {
   int i = 1;
   for (; i < argc && argv[i][0] == '-' && argv[i][1]; i++) {
     for (const char* at = argv[i] + 1; *at; at++) {
@@ -136,6 +132,11 @@ Args::Args(int argc, char** argv, std::string_view letters, const char* usage) {
     }
   }
   names.assign(argv + i, argv + argc);
+}
+
+void Args::misused() const {
+  write(2, text("usage: ", argv0, " ", usage_, '\n'));
+  exits("usage");
 }
 
 const char* Args::operator[](char letter) const { return given_[size_t(letter)]; }

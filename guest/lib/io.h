@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "guest/lib/sys.h"
-#include "pkg/fcall/fcall.h"
 
 std::string errstr();  // why the last call failed
 
@@ -76,9 +75,11 @@ class Args {
   Args(int argc, char** argv, std::string_view letters, const char* usage);
 
   const char* operator[](char letter) const;  // its value, "" without one, null if not given
+  [[noreturn]] void misused() const;
   std::vector<std::string> names;
 
  private:
+  const char* usage_;
   const char* given_[128] = {};
 };
 

@@ -7,6 +7,8 @@
 #include <stddef.h>
 #include <stdint.h>
 
+#include "pkg/fcall/fcall.h"
+
 enum Syscall {
   BIND = 2, CHDIR, CLOSE, DUP, ALARM, EXEC, EXITS, OPEN = 14, SLEEP = 17, RFORK = 19, PIPE = 21,
   CREATE, FD2PATH, BRK, REMOVE, NOTIFY = 28, NOTED, RENDEZVOUS = 34, UNMOUNT, SEMACQUIRE = 37,
@@ -16,8 +18,8 @@ enum Syscall {
 extern "C" int syscall(int number, ...);
 
 // Files.
-enum { OREAD, OWRITE, ORDWR, OEXEC, OTRUNC = 0x10, OCEXEC = 0x20, ORCLOSE = 0x40 };
-inline constexpr uint32_t DMDIR = 0x80000000;
+using fcall::OREAD, fcall::OWRITE, fcall::ORDWR, fcall::OEXEC;
+using fcall::OTRUNC, fcall::OCEXEC, fcall::ORCLOSE, fcall::DMDIR;
 inline int open(const char* name, int mode) { return syscall(OPEN, name, mode); }
 inline int create(const char* name, int mode, uint32_t perm) { return syscall(CREATE, name, mode, perm); }
 inline int close(int fd) { return syscall(CLOSE, fd); }
