@@ -22,6 +22,7 @@ void coresetup() {
   Devtab = {
       &rootdevtab,
       &pipedevtab,
+      &fsdevtab,
       &lfddevtab,
       &envdevtab,
       &dupdevtab,

@@ -1,0 +1,306 @@
+// Files of the host. "#Us1" is the first shared folder, "#U" the whole host.
+//
+// Guests see each file as either writable or not, owned by the host's owner. A
+// file is known by a hash of its path on the host, since paths are all that links
+// and hosts without file numbers have in common; so it is the same file by
+// whichever folder it is reached, and another one after it was renamed.
+//
+// A channel keeps the path it was walked to, and looks it up anew for every
+// operation but reading and writing.
+
+#include <fcntl.h>
+#include <openssl/sha.h>
+
+#include <cerrno>
+
+#include "base/text.h"
+#include "pkg/kern/devfs_share.h"
+#include "pkg/kern/devtab.h"
+#include "pkg/kern/hostfile.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+constexpr uint16_t fstype = 'M';  // shown in entries, as file servers' are
+
+namespace {
+struct Ufsinfo {
+  const fsroot* Root;
+  std::string Path;  // in Root
+  uint32_t Mode;     // its permissions
+
+  // Of an open channel: the file, or the directory and how far it is read.
+  std::unique_ptr<Hostfile> Fd;
+  std::unique_ptr<fsdir> Dir;
+  int64_t Offset = 0;
+  std::string Nextname;  // an entry that did not fit into the last read
+};
+}  // namespace
+
+static std::string below(const std::string& path, std::string_view name) {
+  std::string all = path;
+  if (!all.empty()) all += '/';
+  return all += name;
+}
+
+static std::string lastname(const std::string& path) { return path.substr(path.rfind('/') + 1); }
+
+// Raises unless this may be the name of a new file.
+static void checkname(std::string_view name) {
+  if (name == "." || name == ".." || name.find_first_of("/\0"sv) != name.npos)
+    Error("bad character in file name");
+}
+
+// ---- What guests see of a file ----
+
+static bool isdir(const struct stat& st) { return S_ISDIR(st.st_mode); }
+
+static uint32_t permissions(const struct stat& st) {
+  if (st.st_mode == 0) return 0;  // nothing is known of the file
+  return st.st_mode & S_IWUSR ? 0777 : 0555;
+}
+
+// The first bytes of SHA-1 over the path in UTF-16, with backslashes. A byte that
+// is no UTF-8 counts as a half of a character, which no text has, so that
+// different names stay different.
+static uint64_t fsqidpath(std::string_view path) {
+  std::vector<uint8_t> units;
+  units.reserve(2 * path.size());
+  auto put = [&](uint32_t unit) {
+    units.push_back(uint8_t(unit));
+    units.push_back(uint8_t(unit >> 8));
+  };
+  while (!path.empty()) {
+    auto [rune, length, valid] = base::decoderune(path);
+    if (!valid) {
+      put(0xDC00 | uint8_t(path[0]));
+    } else if (rune > 0xFFFF) {
+      put(0xD800 + uint32_t(rune - 0x10000) / 0x400);
+      put(0xDC00 + uint32_t(rune - 0x10000) % 0x400);
+    } else {
+      put(rune == '/' ? '\\' : uint32_t(rune));
+    }
+    path.remove_prefix(size_t(length));
+  }
+  uint8_t digest[SHA_DIGEST_LENGTH];
+  SHA1(units.data(), units.size(), digest);
+  return base::le<uint64_t>(digest);
+}
+
+static Qid fsqid(const fsroot& root, const std::string& path, const struct stat& st) {
+  if (path.empty()) return {.Type = QTDIR};  // what an attach gives
+  return {.Path = fsqidpath(root.hostpath(path)),
+          .Vers = uint32_t(st.st_mtime),
+          .Type = isdir(st) ? QTDIR : QTFILE};
+}
+
+static Dir entry(const Chan& c, const Qid& qid, std::string_view name, const struct stat& st) {
+  return {.Type = fstype,
+          .Dev = c.Dev,
+          .Qid = qid,
+          .Mode = uint32_t(qid.Type) << 24 | permissions(st),
+          .Atime = uint32_t(st.st_mtime),
+          .Mtime = uint32_t(st.st_mtime),
+          .Length = st.st_size,
+          .Name = std::string(name),
+          .Uid = Eve,
+          .Gid = Eve,
+          .Muid = Eve};
+}
+
+// ---- Names ----
+
+static ChanRef fsattach(std::string_view spec) {
+  static std::atomic<uint32_t> fsdevno = 0;
+  const fsroot* root = fsrootof(spec);
+  if (!root) Error("bad attach specifier");
+  struct stat st;
+  if (!root->stat("", st)) fsfail();
+
+  ChanRef c = Devattach('U', spec);
+  c->Aux = std::make_shared<Ufsinfo>(root, "", permissions(st));
+  c->Dev = fsdevno++;
+  return c;
+}
+
+// Moves c, a clone, to the file of this name; false when there is none.
+static bool fswalk1(Chan& c, std::string_view name) {
+  Ufsinfo& f = c.aux<Ufsinfo>();
+  std::string path = below(f.Path, name);
+  if (f.Root->contained()) path = Cleanname("/" + path).substr(1);
+  struct stat st;
+  if (!f.Root->stat(path, st)) return false;
+  c.Qid = fsqid(*f.Root, path, st);
+  f.Mode = permissions(st);
+  f.Path = std::move(path);
+  return true;
+}
+
+static std::optional<Walkqid> fswalk(Chan& c, Names names) {
+  const Ufsinfo& from = c.aux<Ufsinfo>();
+  Walkqid wq{.Clone = Devclone(c)};
+  wq.Clone->Aux = std::make_shared<Ufsinfo>(from.Root, from.Path, from.Mode);
+  for (std::string_view name : names) {
+    if (!fswalk1(*wq.Clone, name)) break;
+    wq.Qid[wq.Nqid++] = wq.Clone->Qid;
+  }
+  if (wq.Nqid == int(names.size())) return wq;
+  up->Errstr = Enonexist;
+  if (wq.Nqid == 0) return {};
+  wq.Clone.reset();
+  return wq;
+}
+
+static int64_t fsstat(Chan& c, Buffer buf) {
+  if (buf.size() < 2) Error(Estatsmall);
+  const Ufsinfo& f = c.aux<Ufsinfo>();
+  struct stat st;
+  if (!f.Root->stat(f.Path, st)) fsfail();
+  return fcall::ConvD2M(entry(c, c.Qid, f.Path.empty() ? "/" : lastname(f.Path), st), buf);
+}
+
+// ---- Opening ----
+
+static ChanRef fsopen(ChanRef c, int omode) {
+  static constexpr int access[] = {O_RDONLY, O_WRONLY, O_RDWR};  // by open mode
+  const int mode = Openmode(omode);
+  Ufsinfo& f = c->aux<Ufsinfo>();
+  if (Isdir(*c)) {
+    if (mode != OREAD) Error(Eperm);
+    f.Dir = f.Root->opendir(f.Path);
+  } else {
+    int flags = access[mode] | (omode & OTRUNC ? O_TRUNC : 0);
+    f.Fd = std::make_unique<Hostfile>(f.Root->openfile(f.Path, flags));
+  }
+  return Opened(std::move(c), omode);
+}
+
+// Never takes a file that is there already: whoever wants to create or open will
+// open it next, and whoever wants it for himself must learn that he came late.
+static ChanRef fscreate(ChanRef c, std::string_view name, int omode, uint32_t perm) {
+  const int mode = Openmode(omode);
+  checkname(name);
+  Ufsinfo& f = c->aux<Ufsinfo>();
+  const std::string path = below(f.Path, name);
+  const uint32_t allowed = perm & f.Mode & 0777;
+
+  Ufsinfo made{f.Root, path, f.Mode};
+  if (perm & DMDIR) {
+    if (mode != OREAD) Error(Eperm);
+    f.Root->mkdir(path, allowed);
+    made.Dir = f.Root->opendir(path);
+  } else {
+    int flags = O_CREAT | O_EXCL | (mode == OWRITE ? O_WRONLY : O_RDWR);
+    made.Fd = std::make_unique<Hostfile>(f.Root->openfile(path, flags, allowed));
+  }
+  struct stat st;
+  if (!f.Root->stat(path, st)) fsfail();
+  c->Qid = fsqid(*f.Root, path, st);
+  f = std::move(made);
+  return Opened(std::move(c), omode);
+}
+
+static void fsremove(Chan& c) {
+  const Ufsinfo& f = c.aux<Ufsinfo>();
+  f.Root->remove(f.Path);
+}
+
+static void fsclose(Chan& c) {
+  if ((c.Flag & COPEN) && (c.Flag & CRCLOSE)) fsremove(c);
+}
+
+// ---- Contents ----
+
+// Entries from where the last read ended, or from the start.
+static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
+  Ufsinfo& f = c.aux<Ufsinfo>();
+  if (offset != f.Offset) {
+    if (offset != 0) Error("bad offset in fsdirread");
+    f.Dir = f.Root->opendir(f.Path);
+    f.Offset = 0;
+    f.Nextname.clear();
+  }
+
+  size_t used = 0;
+  while (used + 2 < buf.size()) {
+    std::string name = std::exchange(f.Nextname, {});
+    if (name.empty()) {
+      const char* next = f.Dir->next();
+      if (!next) break;
+      name = next;
+    }
+    std::string path = below(f.Path, name);
+    struct stat st;
+    bool known = f.Dir->stat(name.c_str(), st);
+    if (known && S_ISLNK(st.st_mode)) known = f.Root->stat(path, st);
+    if (!known) st = {};
+
+    uint32_t n = fcall::ConvD2M(entry(c, fsqid(*f.Root, path, st), name, st), buf.subspan(used));
+    if (n == 2) {
+      f.Nextname = std::move(name);
+      break;
+    }
+    used += n;
+  }
+  f.Offset += int64_t(used);
+  return int64_t(used);
+}
+
+static Hostfile& fileof(Chan& c) {
+  const Ufsinfo& f = c.aux<Ufsinfo>();
+  if (!f.Fd) Error("bad file descriptor");
+  return *f.Fd;
+}
+
+static int64_t fsread(Chan& c, Buffer buf, int64_t offset) {
+  return Isdir(c) ? fsdirread(c, buf, offset) : fileof(c).readat(buf, offset);
+}
+
+static int64_t fswrite(Chan& c, Bytes data, int64_t offset) {
+  return fileof(c).writeat(data, offset);
+}
+
+// ---- Changing what a file is ----
+
+// Each change stands when a later one fails.
+static int64_t fswstat(Chan& c, Bytes packed) {
+  constexpr uint32_t same = ~0u;  // leaves a field as it is
+  Dir d;
+  if (fcall::ConvM2D(packed, d) != packed.size()) Error("malformed stat buffer");
+  Ufsinfo& f = c.aux<Ufsinfo>();
+  struct stat st;
+  if (!f.Root->stat(f.Path, st)) fsfail();
+  checkname(d.Name);
+
+  if (d.Mode != same && (d.Mode & 0777) != permissions(st)) {
+    f.Root->chmod(f.Path, d.Mode & 0777);
+    f.Mode = d.Mode & 0777;
+  }
+  if (d.Atime != same || d.Mtime != same) {
+    auto time = [&](uint32_t t) { return t == same ? st.st_mtim : timespec{t, 0}; };
+    Quietly([&] { f.Root->chtimes(f.Path, time(d.Atime), time(d.Mtime)); });
+  }
+  if (!d.Name.empty() && d.Name != lastname(f.Path)) {
+    f.Root->rename(f.Path, d.Name);
+    f.Path.replace(f.Path.rfind('/') + 1, f.Path.npos, d.Name);
+  }
+  if (d.Length != -1) f.Root->truncate(f.Path, d.Length);
+  return int64_t(packed.size());
+}
+
+const Dev fsdevtab = {
+    .Dc = 'U',
+    .Name = "fs",
+    .Attach = fsattach,
+    .Walk = fswalk,
+    .Stat = fsstat,
+    .Open = fsopen,
+    .Create = fscreate,
+    .Close = fsclose,
+    .Read = fsread,
+    .Write = fswrite,
+    .Remove = fsremove,
+    .Wstat = fswstat,
+};
+
+}  // namespace kern

@@ -1,0 +1,222 @@
+// Containment is the host kernel's work: openat2 resolves a whole path and
+// refuses to leave a directory on the way, by "..", by links or by files that are
+// moved meanwhile. No check of ours could do that without a gap before the use.
+//
+// The calls that change a directory know no such rule. So they get its descriptor,
+// resolved that way, and only the last element of the path, which they take as it
+// is. Calls that follow a link at the end, like chmod, get the file's descriptor.
+
+#include "pkg/kern/devfs_share.h"
+
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include "base/text.h"
+#include "pkg/kern/chan.h"
+#include "pkg/kern/error.h"
+#include "pkg/kern/hooks.h"
+
+namespace kern {
+
+namespace {
+// A descriptor for the length of a block.
+class Fd {
+ public:
+  explicit Fd(int fd) : fd_(fd) {
+    if (fd < 0) fsfail();
+  }
+  Fd(const Fd&) = delete;
+  Fd& operator=(const Fd&) = delete;
+  ~Fd() { close(fd_); }
+  operator int() const { return fd_; }
+
+ private:
+  const int fd_;
+};
+}  // namespace
+
+void fsfail() {
+  if (errno == EXDEV) Error("path escapes from the shared folder");
+  Oserror(errno);
+}
+
+static void check(int result) {
+  if (result < 0) fsfail();
+}
+
+// ---- Files ----
+
+fsroot::fsroot(int dir, std::string host, bool contained)
+    : dir_(dir),
+      host_(std::move(host)),
+      how_(contained ? RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS : 0) {}
+
+int fsroot::resolve(const std::string& path, int flags, uint32_t perm) const {
+  open_how how{.flags = uint64_t(flags | O_CLOEXEC), .mode = perm, .resolve = how_};
+  const char* name = path.empty() ? "." : path.c_str();
+  // The host gives up a path with ".." in a link when anything is renamed
+  // meanwhile, anywhere, and wants to be asked again.
+  for (int tries = 0;; tries++) {
+    int fd = int(syscall(SYS_openat2, dir_, name, &how, sizeof how));
+    if (fd >= 0 || errno != EAGAIN || tries == 1000) return fd;
+  }
+}
+
+bool fsroot::stat(const std::string& path, struct stat& st) const {
+  int fd = resolve(path, O_PATH);
+  if (fd < 0) return false;
+  fstat(fd, &st);
+  close(fd);
+  return true;
+}
+
+int fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
+  for (;;) {
+    int fd = resolve(path, flags | O_NONBLOCK | O_NOCTTY, perm);
+    if (fd >= 0) return fd;
+    // A named pipe is written when somebody reads it.
+    struct stat st;
+    if (errno != ENXIO) fsfail();
+    if (!stat(path, st) || !S_ISFIFO(st.st_mode)) Oserror(ENXIO);
+    Hostwait(-1, 0, std::chrono::milliseconds(10));
+  }
+}
+
+std::unique_ptr<fsdir> fsroot::opendir(const std::string& path) const {
+  int fd = resolve(path, O_RDONLY | O_DIRECTORY);
+  check(fd);
+  return std::make_unique<fsdir>(fd);
+}
+
+// ---- Changes ----
+
+static constexpr int kDirectory = O_PATH | O_DIRECTORY;
+
+// The directory that a path lies in, and its name there.
+static std::pair<std::string, std::string> split(const std::string& path) {
+  if (path.empty()) Oserror(EACCES);
+  size_t slash = path.rfind('/');
+  if (slash == path.npos) return {"", path};
+  return {path.substr(0, slash), path.substr(slash + 1)};
+}
+
+void fsroot::mkdir(const std::string& path, uint32_t perm) const {
+  auto [parent, name] = split(path);
+  check(mkdirat(Fd(resolve(parent, kDirectory)), name.c_str(), perm));
+}
+
+void fsroot::remove(const std::string& path) const {
+  auto [parent, name] = split(path);
+  Fd dir(resolve(parent, kDirectory));
+  if (unlinkat(dir, name.c_str(), 0) == 0) return;
+  int error = errno;
+  if (unlinkat(dir, name.c_str(), AT_REMOVEDIR) == 0) return;
+  Oserror(errno == ENOTDIR ? error : errno);
+}
+
+void fsroot::rename(const std::string& path, const std::string& name) const {
+  auto [parent, old] = split(path);
+  Fd dir(resolve(parent, kDirectory));
+  int result = renameat2(dir, old.c_str(), dir, name.c_str(), RENAME_NOREPLACE);
+  if (result < 0 && errno == EINVAL) {  // a file system that cannot refuse to replace
+    struct stat st;
+    if (fstatat(dir, name.c_str(), &st, AT_SYMLINK_NOFOLLOW) == 0) Error(Eexist);
+    result = renameat(dir, old.c_str(), dir, name.c_str());
+  }
+  if (result < 0 && errno == EEXIST) Error(Eexist);
+  check(result);
+}
+
+// A name that leads to an open file, and to no other.
+static std::string nameof(int fd) { return "/proc/self/fd/" + std::to_string(fd); }
+
+void fsroot::chmod(const std::string& path, uint32_t perm) const {
+  Fd file(resolve(path, O_PATH));
+  check(::chmod(nameof(file).c_str(), perm));
+}
+
+void fsroot::chtimes(const std::string& path, timespec atime, timespec mtime) const {
+  Fd file(resolve(path, O_PATH));
+  timespec times[2] = {atime, mtime};
+  check(utimensat(AT_FDCWD, nameof(file).c_str(), times, 0));
+}
+
+void fsroot::truncate(const std::string& path, int64_t size) const {
+  Fd file(resolve(path, O_WRONLY | O_NONBLOCK | O_NOCTTY));
+  check(ftruncate(file, size));
+}
+
+std::string fsroot::hostpath(std::string_view path) const {
+  std::string all = host_;
+  if (!all.empty()) all += '/';
+  return all += path;
+}
+
+// ---- Directories ----
+
+fsdir::fsdir(int fd) : dir_(fdopendir(fd), closedir) {}
+
+const char* fsdir::next() {
+  while (dirent* entry = readdir(dir_.get())) {
+    std::string_view name = entry->d_name;
+    if (name != "." && name != "..") return entry->d_name;
+  }
+  return nullptr;
+}
+
+bool fsdir::stat(const char* name, struct stat& st) const {
+  return fstatat(dirfd(dir_.get()), name, &st, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
+// ---- Shared folders ----
+
+namespace {
+struct Registry {
+  Lock lock;
+  std::map<std::string, fsroot, std::less<>> m;  // by the name to attach with
+  int n = 0;
+
+  Registry() { m.try_emplace("", open("/", kDirectory | O_CLOEXEC), "", false); }
+};
+}  // namespace
+
+static Registry& fsroots() {
+  static Registry& r = *new Registry;
+  return r;
+}
+
+const fsroot* fsrootof(std::string_view spec) {
+  Registry& r = fsroots();
+  std::lock_guard lock(r.lock);
+  auto root = r.m.find(spec);
+  return root == r.m.end() ? nullptr : &root->second;
+}
+
+base::Result<std::string> Fsshare(std::string_view folder) {
+  std::string path(folder);
+  if (!path.starts_with('/')) {
+    std::error_code error;
+    path = std::filesystem::current_path(error).string() + "/" + path;
+    if (error) return base::Err(base::hosterror(error.value()));
+  }
+  path = Cleanname(path);
+
+  int dir = open(path.c_str(), kDirectory | O_CLOEXEC);
+  if (dir < 0 && errno == ENOTDIR) return base::errorf("{}: not a directory", path);
+  if (dir < 0) return base::Err(base::hosterror(errno));
+
+  Registry& r = fsroots();
+  std::lock_guard lock(r.lock);
+  std::string name = "s" + std::to_string(++r.n);
+  r.m.try_emplace(name, dir, path.substr(1), true);
+  return "#U" + name;
+}
+
+}  // namespace kern

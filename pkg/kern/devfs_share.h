@@ -1,0 +1,68 @@
+// The host's folders that guests may use, and what can be done to files in them.
+//
+// Paths are relative to the folder; the empty path is the folder itself, which
+// can be neither removed nor renamed. Whatever a path or the links on its way say,
+// nothing outside the folder is reached or changed, not even while somebody else
+// moves the files about. Such a path fails with "path escapes from the shared
+// folder"; other failures raise the host's own text.
+//
+// Any task may use a folder at any time.
+#pragma once
+
+#include <dirent.h>
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace kern {
+
+class fsroot {
+ public:
+  // dir is an open directory, host its path without the leading slash.
+  fsroot(int dir, std::string host, bool contained);
+
+  bool stat(const std::string& path, struct stat& st) const;  // false, with errno, when it fails
+  int openfile(const std::string& path, int flags, uint32_t perm = 0) const;
+  std::unique_ptr<class fsdir> opendir(const std::string& path) const;
+
+  void mkdir(const std::string& path, uint32_t perm) const;
+  void remove(const std::string& path) const;
+  void rename(const std::string& path, const std::string& name) const;  // within its directory
+  void chmod(const std::string& path, uint32_t perm) const;
+  void chtimes(const std::string& path, timespec atime, timespec mtime) const;
+  void truncate(const std::string& path, int64_t size) const;
+
+  bool contained() const { return how_ != 0; }  // false for the whole host
+  // The path from the host's root, the same by whichever folder a file is reached.
+  std::string hostpath(std::string_view path) const;
+
+ private:
+  int resolve(const std::string& path, int flags, uint32_t perm = 0) const;
+
+  const int dir_;
+  const std::string host_;
+  const uint64_t how_;  // the rules of openat2
+};
+
+// The names in a directory, in the host's order, without "." and "..".
+class fsdir {
+ public:
+  explicit fsdir(int fd);  // takes over fd
+  const char* next();      // null at the end
+  bool stat(const char* name, struct stat& st) const;  // of the entry itself, if it is a link
+
+ private:
+  std::unique_ptr<DIR, int (*)(DIR*)> dir_;
+};
+
+// The shared folder of this name; for the empty name the whole host. Null when
+// there is none. Folders stay for ever.
+const fsroot* fsrootof(std::string_view spec);
+
+// Raises what the last call of the host failed with.
+[[noreturn]] void fsfail();
+
+}  // namespace kern

@@ -1,0 +1,312 @@
+// A folder of its own for each test, changed from both sides: by the guest's calls
+// and by the host's programs.
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "pkg/kern/files_test.h"
+#include "pkg/kern/hooks.h"
+#include "pkg/kern/tree_test.h"
+
+namespace kern {
+
+namespace fs = std::filesystem;
+
+class Hostfiles : public KernTest {
+ protected:
+  Hostfiles() : top_(maketop()), share_(top_ / "share") {
+    fs::create_directory(share_);
+    fs::create_directory(top_ / "outside");
+    host("echo secret > ../outside/file");
+    name_ = *Fsshare(share_.string());
+    tree::bind(name_, "/mnt", MREPL | MCREATE);
+  }
+  ~Hostfiles() override { fs::remove_all(top_); }
+
+  // What a command of the host prints, run in the shared folder.
+  std::string host(const std::string& command) {
+    FILE* p = popen(("cd " + share_.string() + " && (" + command + ") 2>&1").c_str(), "r");
+    std::string out;
+    for (int c; (c = fgetc(p)) != EOF;) out += char(c);
+    EXPECT_EQ(pclose(p), 0) << command << ": " << out;
+    return out.substr(0, out.find_last_not_of('\n') + 1);
+  }
+
+  fs::path top_, share_;
+  std::string name_;  // of the device that serves share_
+
+ private:
+  static fs::path maketop() {
+    std::string name = (fs::temp_directory_path() / "morvane.XXXXXX").string();
+    return mkdtemp(name.data());
+  }
+};
+
+static Dir statof(std::string_view name) {
+  uint8_t buf[1000];
+  Dir d;
+  int64_t n = ok(Sysstat(name, buf));
+  fcall::ConvM2D(Bytes(buf).first(size_t(n)), d);
+  return d;
+}
+
+// An entry that changes nothing.
+static Dir nochange() {
+  return {.Type = 0xFFFF, .Dev = ~0u, .Qid = {~0ull, ~0u, 0xFF}, .Mode = ~0u, .Atime = ~0u,
+          .Mtime = ~0u, .Length = -1};
+}
+static Sysint change(std::string_view name, const Dir& d) {
+  uint8_t buf[1000];
+  return Syswstat(name, Bytes(buf).first(fcall::ConvD2M(d, buf)));
+}
+
+TEST_F(Hostfiles, AreCopiedByteForByteBothWays) {
+  host("head -c 3000001 /dev/urandom > random");
+  int64_t in = ok(Sysopen("/mnt/random", OREAD)), out = ok(Syscreate("/mnt/copy", OWRITE, 0666));
+  for (size_t size = 1;; size = size * 3 % 70001) {
+    std::string some = readsome(in, size);
+    if (some.empty()) break;
+    EXPECT_EQ(ok(Syswrite(out, bytes(some))), std::ssize(some));
+  }
+  ok(Sysclose(in));
+  ok(Sysclose(out));
+  host("cmp random copy");
+
+  int64_t both = ok(Sysopen("/mnt/copy", ORDWR));
+  EXPECT_EQ(ok(Syspwrite(both, bytes("here"), 3000005)), 4);
+  EXPECT_EQ(readsome(both, 10, 3000001), std::string(4, 0) + "here");
+  ok(Sysclose(both));
+  EXPECT_EQ(host("stat -c %s copy"), "3000009");
+}
+
+TEST_F(Hostfiles, ShowTheHostsNamesTimesAndSizes) {
+  host("echo hello > file; touch -d @1234567890 file; mkdir dir; echo > readonly; chmod 444 readonly");
+  Dir d = statof("/mnt/file");
+  EXPECT_EQ(d.Name, "file");
+  EXPECT_EQ(d.Length, 6);
+  EXPECT_EQ(d.Mtime, 1234567890u);
+  EXPECT_EQ(d.Qid.Vers, 1234567890u);
+  EXPECT_EQ(d.Mode, 0777u);
+  EXPECT_EQ(d.Uid, Eve);
+  EXPECT_EQ(statof("/mnt/dir").Mode, DMDIR | 0777);
+  EXPECT_EQ(statof("/mnt/readonly").Mode, 0555u);
+}
+
+TEST_F(Hostfiles, AreKnownByTheirPathOnTheHost) {
+  host("mkdir 'ä€😀' && touch 'ä€😀/b' \"$(printf 'x\\377')\" \"$(printf 'x\\376')\"");
+  uint64_t path = statof("/mnt/ä€😀/b").Qid.Path;
+  std::string digest = host(
+      "printf %s \"$PWD/ä€😀/b\" | cut -c2- | tr -d '\\n' | sed 's,/,\\\\,g' | "
+      "iconv -f UTF-8 -t UTF-16LE | sha1sum | cut -c1-16");
+  EXPECT_EQ(fmt::format("{:016x}", __builtin_bswap64(path)), digest);
+
+  EXPECT_EQ(statof("#U" + share_.string() + "/ä€😀/b").Qid.Path, path);
+  std::string again = *Fsshare((share_ / "ä€😀").string());
+  EXPECT_EQ(statof(again + "/b").Qid.Path, path);
+  EXPECT_EQ(statof(name_ + "/ä€😀/..").Qid, statof(name_).Qid);  // the top has one identity
+  EXPECT_NE(statof("/mnt/x\377").Qid.Path, statof("/mnt/x\376").Qid.Path);
+}
+
+TEST_F(Hostfiles, OpenAndCreateCheckWhatTheyGet) {
+  host("mkdir dir; echo old > file");
+  const struct {
+    Sysint result;
+    std::string error;
+  } cases[] = {
+      {Sysopen("/mnt/no", OREAD), "file does not exist: '/mnt/no'"},
+      {Sysopen("/mnt/dir", OWRITE), "permission denied: '/mnt/dir'"},
+      {Syscreate("/mnt/new", OWRITE, DMDIR | 0777), "permission denied: '/mnt/new'"},
+      {Syscreate("/mnt/file", OWRITE | OEXCL, 0666), "file already exists: '/mnt/file'"},
+      {Sysremove("/mnt/dir/no"), "file does not exist: '/mnt/dir/no'"},
+      {Sysremove(name_), "permission denied"},
+  };
+  for (const auto& t : cases) EXPECT_EQ(t.result.Error.text(), t.error);
+  EXPECT_EQ(errorof([] { Namec("#Us999", Aopen); }), "bad attach specifier");
+
+  put("/mnt/file", "new");
+  EXPECT_EQ(host("cat file"), "new");
+  ok(Sysclose(ok(Sysopen("/mnt/file", OREAD | OTRUNC))));
+  EXPECT_EQ(host("stat -c %s file"), "0");
+  ok(Sysclose(ok(Syscreate("/mnt/dir/sub", OREAD, DMDIR | 0755))));
+  EXPECT_EQ(host("stat -c %F dir/sub"), "directory");
+
+  ok(Sysclose(ok(Syscreate("/mnt/dir/short", OWRITE | ORCLOSE, 0666))));
+  EXPECT_EQ(host("ls dir"), "sub");
+  ok(Sysremove("/mnt/dir/sub"));
+  ok(Sysremove("/mnt/dir"));
+  EXPECT_EQ(host("ls"), "file");
+}
+
+TEST_F(Hostfiles, ChangeTheirStatus) {
+  host("echo hello > a; echo > b; touch -d @1000 a");
+  EXPECT_GT(ok(change("/mnt/a", nochange())), 0);
+  EXPECT_EQ(host("stat -c '%X %Y' a"), "1000 1000");
+
+  Dir d = nochange();
+  d.Mtime = 2000;
+  ok(change("/mnt/a", d));
+  EXPECT_EQ(host("stat -c '%X %Y' a"), "1000 2000");  // the other one was the time of the change
+
+  d = nochange();
+  d.Mode = 0400;
+  d.Name = "b";
+  EXPECT_EQ(failed(change("/mnt/a", d)), "file already exists");
+  EXPECT_EQ(host("stat -c %a a; cat a"), "400\nhello");
+
+  d = nochange();
+  d.Mode = 0600;
+  d.Name = "c";
+  d.Length = 2;
+  ok(change("/mnt/a", d));
+  EXPECT_EQ(host("ls; cat c; stat -c %a c"), "b\nc\nhe600");
+
+  for (std::string_view name : {"..", ".", "x/y"}) {
+    d = nochange();
+    d.Name = name;
+    EXPECT_NE(failed(change("/mnt/b", d)), "") << name;
+  }
+}
+
+// Whatever is tried through links that lead out, nothing outside is seen or changed.
+TEST_F(Hostfiles, NothingLeadsOut) {
+  host("ln -s ../outside up; ln -s " + (top_ / "outside").string() + " abs; ln -s ../outside/file file");
+  host("ln -s ../outside/new dangling; ln -s /proc/self/cwd/../outside magic; mkdir in; ln -s in/../in inside");
+  host("touch -d @1000 ../outside ../outside/file");
+
+  Dir d = nochange();
+  d.Mode = 0;
+  d.Mtime = 5;
+  for (std::string dir : {"/mnt/up", "/mnt/abs", "/mnt/magic", "/mnt/in/../up"}) {
+    EXPECT_NE(failed(Sysopen(dir, OREAD)), "");
+    EXPECT_NE(failed(Sysopen(dir + "/file", ORDWR | OTRUNC)), "");
+    EXPECT_NE(failed(Syscreate(dir + "/new", OWRITE, 0666)), "");
+    EXPECT_NE(failed(Syscreate(dir + "/newdir", OREAD, DMDIR | 0777)), "");
+    EXPECT_NE(failed(Sysremove(dir + "/file")), "");
+    EXPECT_NE(failed(change(dir, d)), "");
+  }
+  EXPECT_NE(failed(Sysopen("/mnt/file", OREAD)), "");
+  EXPECT_NE(failed(change("/mnt/file", d)), "");
+  EXPECT_NE(failed(Syscreate("/mnt/dangling", OWRITE, 0666)), "");
+  EXPECT_EQ(statof(name_ + "/../../..").Qid, statof(name_).Qid);
+  EXPECT_EQ(host("find ../outside -newermt @1000; cat ../outside/file; stat -c %a ../outside/file"),
+            "secret\n644");
+
+  // Links that stay inside work, and the listing shows where they lead.
+  put("/mnt/inside/new", "x");
+  EXPECT_EQ(host("cat in/new"), "x");
+  int64_t fd = ok(Sysopen("/mnt", OREAD));
+  for (const Dir& e : entries(fd)) {
+    bool shown = e.Name.starts_with("in");
+    EXPECT_EQ(e.Mode, shown ? DMDIR | 0777 : 0) << e.Name;
+  }
+  ok(Sysclose(fd));
+}
+
+// A directory turns into a link that leads out, and back, while a guest works in it.
+TEST_F(Hostfiles, NothingLeadsOutWhileFilesMove) {
+  host("mkdir d; ln -s ../outside link");
+  std::atomic<bool> over = false;
+  std::jthread mover([&] {
+    int dir = open(share_.c_str(), O_PATH);
+    while (!over) renameat2(dir, "d", dir, "link", RENAME_EXCHANGE);
+    close(dir);
+  });
+  int made = 0;
+  for (int i = 0; i < 5000; i++) {
+    if (Sysint fd = Syscreate("/mnt/d/new", OWRITE, 0666); !fd.Error) {
+      made++;
+      ok(Sysclose(fd.Value));
+    }
+    Sysremove("/mnt/d/file");
+    Sysremove("/mnt/d/new");
+  }
+  over = true;
+  mover.join();
+  EXPECT_GT(made, 0);
+  EXPECT_EQ(host("ls ../outside"), "file");
+}
+
+TEST_F(Hostfiles, ExclusiveCreationHasOneWinner) {
+  for (int i = 0; i < 100; i++) {
+    std::string name = "/mnt/lock" + std::to_string(i);
+    std::atomic<int> winners = 0;
+    auto attempt = [&] {
+      if (Sysint fd = Syscreate(name, OWRITE | OEXCL, 0666); !fd.Error) {
+        winners++;
+        ok(Sysclose(fd.Value));
+      }
+    };
+    { Process a(attempt), b(attempt), c(attempt); }
+    EXPECT_EQ(winners, 1);
+  }
+}
+
+TEST_F(Hostfiles, LargeDirectoriesAreListedThroughAnyBuffer) {
+  host("seq -f 'name%g' 10000 | xargs touch");
+  std::string expected = host("ls -f | grep name | sort");
+  for (size_t size : {200, 65536}) {
+    int64_t fd = ok(Sysopen("/mnt", OREAD));
+    for (int times = 0; times < 2; times++) {
+      std::vector<Dir> all = entries(fd, size);
+      std::ranges::sort(all, {}, &Dir::Name);
+      std::string list;
+      for (const Dir& d : all) list += (list.empty() ? "" : "\n") + d.Name;
+      EXPECT_EQ(list, expected) << size;
+      ok(Sysseek(fd, 0, 0));
+    }
+    ok(Sysclose(fd));
+  }
+}
+
+TEST_F(Hostfiles, ANamedPipeWaitsForTheOtherSideAndEndsWithANote) {
+  host("mkfifo pipe");
+  {
+    Process reader([&] {
+      int64_t fd = ok(Sysopen("/mnt/pipe", OREAD));
+      EXPECT_EQ(readsome(fd), "from the host\n");
+      EXPECT_EQ(readsome(fd), "");
+      ok(Sysclose(fd));
+    });
+    host("sleep 0.05; echo from the host > pipe");
+  }
+  {
+    Process writer([&] {
+      int64_t fd = ok(Sysopen("/mnt/pipe", OWRITE));
+      ok(Syswrite(fd, bytes("to the host")));
+      ok(Sysclose(fd));
+    });
+    EXPECT_EQ(host("sleep 0.05; cat pipe"), "to the host");
+  }
+  for (int mode : {OREAD, OWRITE}) {
+    std::atomic<bool> over = false;
+    Process waiting([&] {
+      Sysint fd = Sysopen("/mnt/pipe", mode);
+      uint8_t buf[1];
+      std::string error = fd.Error ? fd.Error.text() : failed(Sysread(fd.Value, buf));
+      EXPECT_TRUE(error.starts_with(Eintr)) << error;
+      if (!fd.Error) ok(Sysclose(fd.Value));
+      over = true;
+    });
+    for (; !over; std::this_thread::yield()) Procinterrupt(*waiting.proc);
+  }
+}
+
+TEST_F(Hostfiles, OnlyFoldersAreShared) {
+  host("touch file");
+  std::string file = (share_ / "file").string();
+  EXPECT_EQ(Fsshare(file).err().text(), file + ": not a directory");
+  EXPECT_EQ(Fsshare(file + "s").err().text(), "no such file or directory");
+  // Neither has taken a number, and a path may be relative and untidy.
+  int last = std::stoi(name_.substr(3));
+  fs::path old = fs::current_path();
+  fs::current_path(top_);
+  EXPECT_EQ(*Fsshare("share/../outside/"), "#Us" + std::to_string(last + 1));
+  fs::current_path(old);
+  EXPECT_EQ(get("#Us" + std::to_string(last + 1) + "/file"), "secret\n");
+}
+
+}  // namespace kern
