@@ -223,6 +223,7 @@ void Memimagedraw(Memimage* dst, Rectangle r, Memimage* src, Point p0, Memimage*
   if (!mask) mask = Memopaque;
   Memdrawparam par;
   if (!Drawclip(dst, &r, src, &p0, mask, &p1, &par.Sr, &par.Mr)) return;
+  spend(Dx(r) * Dy(r));
   par.Dst = dst;
   par.R = r;
   par.Src = src;

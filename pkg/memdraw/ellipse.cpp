@@ -109,6 +109,7 @@ void discoutline(const Pen& pen, int64_t a, int64_t b, int64_t t) {
   const std::vector<int64_t> line = reach(a, b), disc = reach(t, t);
   for (int64_t y = b + t; y >= 0; y--) {
     if (!pen.shows(y) && !pen.shows(-y)) continue;
+    spend(2 * t);
     int64_t from = a, to = 0;
     for (int64_t centre = std::max(y - t, -b); centre <= std::min(y + t, b); centre++) {
       int64_t row = std::abs(centre), width = disc[std::abs(y - centre)];
@@ -182,6 +183,7 @@ void Memarc(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimage* s
   Rectangle visible = dst->Clipr;
   if (!Rectclip(&visible, dst->R) || !Rectclip(&rect, visible - c)) return;
 
+  spend(2 * Dx(rect) * Dy(rect));
   auto view = Allocmemimage(rect, GREY1), figure = Allocmemimage(rect, GREY1);
   if (!view || !figure) return;
   Memfillpoly(view->get(), wedge(alpha, phi, std::max(a, b) + w + 1), ~0, Memopaque, ZP, S);

@@ -9,6 +9,7 @@ namespace memdraw {
 // reach far beyond the image, where a rectangle is none that can be drawn: so it is
 // cut first.
 inline void fillrect(Memimage* dst, Rectangle r, Memimage* src, Point offset, Drawop op) {
+  spend(20);
   if (Rectclip(&r, dst->R)) Memdraw(dst, r, src, r.Min + offset, Memopaque, r.Min + offset, op);
 }
 

@@ -15,6 +15,13 @@
 
 namespace memdraw {
 
+constinit thread_local int64_t Allowance = Unlimited;
+
+void overdrawn() {
+  Allowance = 0;  // far from overflow, however often it is tried again
+  throw Fault{"memdraw: the draw takes too long"};
+}
+
 static Memcmap defcmap;
 const Memcmap& Memdefcmap = defcmap;
 Memimage *Memwhite, *Memblack, *Memopaque, *Memtransparent;
@@ -130,6 +137,7 @@ static uint32_t replicate(uint32_t v, int depth) {
 
 void Memfillcolor(Memimage* i, uint32_t val) {
   if (val == DNofill) return;
+  spend(i->Width * Dy(i->R));
   uint32_t v = rgbatoimg(i, val);
   if (i->Depth != 24) {
     v = replicate(v, i->Depth);

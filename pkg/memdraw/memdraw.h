@@ -168,6 +168,19 @@ constexpr uint8_t greylevel(uint32_t r, uint32_t g, uint32_t b) {
   return (156763 * r + 307758 * g + 59769 * b) >> 19;
 }
 
+// --- Limits (image.cpp).
+
+// A few bytes from a guest can ask for days of drawing. Whoever draws for guests gives
+// the calling task an allowance first: pixels, and steps that take about as long. The
+// draw that uses it up ends as a Fault, as does every later one.
+inline constexpr int64_t Unlimited = INT64_MAX;
+extern constinit thread_local int64_t Allowance;  // at first Unlimited
+[[noreturn]] void overdrawn();
+inline void spend(int64_t steps) {
+  if ((Allowance -= steps) < 0) [[unlikely]]
+    overdrawn();
+}
+
 // --- Compositing (draw.cpp, pipeline.cpp).
 
 // Draws src, seen through mask, on r of dst. p0 in src and p1 in mask belong to

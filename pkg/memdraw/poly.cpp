@@ -132,6 +132,7 @@ bool Scan::run(std::vector<Edge> edges, int64_t first, int64_t last, Span span) 
       line = pixel(fresh->from);
       continue;
     }
+    spend(20 * std::ssize(active));
     sortbycrossing(active);
     if (!spans(active, line, span)) return false;
     line++;

@@ -61,6 +61,7 @@ using Listed = std::unique_ptr<Memimage, Unlink>;
 
 // Brings a window before the one in front of it. With fill, what shows now is painted.
 void pass(Memimage* i, bool fill) {
+  spend(10);
   Memimage* f = layer(i).Front;
   Rectangle common = layer(i).Screenr;
   bool covers = Rectclip(&common, layer(f).Screenr);
@@ -144,7 +145,9 @@ std::vector<Layerpiece> Memlayerop_(Memimage* i, Rectangle r) {
   while (!parts.empty()) {
     Part p = parts.back();
     parts.pop_back();
-    while (p.front != i && !RectXrect(p.r, layer(p.front).Screenr)) p.front = layer(p.front).Rear;
+    spend(20);
+    for (; p.front != i && !RectXrect(p.r, layer(p.front).Screenr); p.front = layer(p.front).Rear)
+      spend(1);
     if (p.front == i) {
       pieces.push_back({screen, p.r, l.Delta});
       continue;
