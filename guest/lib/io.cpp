@@ -10,7 +10,7 @@ std::string errstr() {
   return buf;
 }
 
-int atoi(std::string_view text) {
+int number(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
   int n = 0;
   std::from_chars(text.data(), text.data() + text.size(), n);
@@ -140,6 +140,11 @@ void Args::misused() const {
 }
 
 const char* Args::operator[](char letter) const { return given_[size_t(letter)]; }
+
+int joining(const Args& args) {
+  if (args['a'] && args['b']) args.misused();
+  return (args['a'] ? MAFTER : args['b'] ? MBEFORE : MREPL) | (args['c'] ? MCREATE : 0);
+}
 
 int eachfile(const Args& args, void (*f)(int fd, const std::string& name)) {
   if (args.names.empty()) f(0, "");

@@ -24,7 +24,7 @@ std::string text(const T&... pieces) {
   (append(all, pieces), ...);
   return all;
 }
-int atoi(std::string_view text);                          // of the digits after blanks; 0 without any
+int number(std::string_view text);                          // of the digits after blanks; 0 without any
 std::string padded(std::string_view text, size_t width);  // blanks before it
 std::string hex(uint32_t number, size_t digits);          // zeros before it
 
@@ -82,6 +82,9 @@ class Args {
   const char* usage_;
   const char* given_[128] = {};
 };
+
+// What the options a (after), b (before) and c (new files go there) ask of bind and mount.
+int joining(const Args& args);
 
 // Calls f for each file named, or for the standard input. Gives the exit status.
 int eachfile(const Args& args, void (*f)(int fd, const std::string& name));

@@ -254,10 +254,10 @@ class Parser {
     if (all.fd && in_.peek() == '>') all.text += char(in_.get());
     if (in_.peek() == '[') {
       in_.get();
-      all.fd = number();
+      all.fd = digits();
       if (in_.peek() == '=') {
         all.text = char(in_.get());
-        all.kids.push_back({Node::Text, in_.peek() == ']' ? "" : std::to_string(number())});
+        all.kids.push_back({Node::Text, in_.peek() == ']' ? "" : std::to_string(digits())});
       }
       expect(']');
     }
@@ -267,7 +267,7 @@ class Parser {
     }
     return all;
   }
-  int number() {
+  int digits() {
     int n = 0;
     if (in_.peek() < '0' || in_.peek() > '9') unexpected();
     while (in_.peek() >= '0' && in_.peek() <= '9' && n < 100) n = n * 10 + in_.get() - '0';

@@ -67,7 +67,7 @@ bool collect() {
   std::string text(colon == record.npos ? "" : record.substr(colon + 2));
   if (!text.empty()) text.pop_back();
   for (size_t at = 0; (at = text.find("''", at)) != text.npos; at++) text.erase(at, 1);
-  reports.push_back({atoi(record), text});
+  reports.push_back({number(record), text});
   return true;
 }
 
@@ -134,7 +134,7 @@ void redirect(const Node& n, bool last) {
   if (stopped) return;
   if (names.size() != 1) return complain("a redirection needs one name");
   if (n.text == "=") {
-    Moved moved(names[0].empty() ? -1 : atoi(names[0]), n.fd, last);
+    Moved moved(names[0].empty() ? -1 : number(names[0]), n.fd, last);
     return run(n.kids[0], last);
   }
   int fd = openfor(n.text, names[0].c_str());
@@ -218,7 +218,7 @@ void leave(const Words& args, bool) {
 }
 
 void wait(const Words& args, bool) {
-  if (args.size() > 1) return waitfor(atoi(args[1]));
+  if (args.size() > 1) return waitfor(number(args[1]));
   while (!stopped && collect()) {}
   reports.clear();
 }

@@ -47,7 +47,7 @@ Words get(const std::string& name) {
   if (name == "pid") return {std::to_string(getpid())};
   if (name[0] >= '0' && name[0] <= '9') {
     Words all = get("*");
-    size_t i = size_t(atoi(name)) - 1;
+    size_t i = size_t(number(name)) - 1;
     return i < all.size() ? Words{all[i]} : Words{};
   }
   if (auto known = find(name); known != variables.end()) return known->value;
@@ -99,8 +99,8 @@ Words join(const Words& left, const Words& right) {
 
 Words pick(const Words& from, const Words& which) {
   Words all;
-  for (const std::string& number : which) {
-    size_t i = size_t(atoi(number)) - 1;
+  for (const std::string& index : which) {
+    size_t i = size_t(number(index)) - 1;
     if (i < from.size()) all.push_back(from[i]);
   }
   return all;

@@ -172,7 +172,7 @@ int main(int argc, char** argv) {
   console.screen = open("#c/cons", OWRITE);
   if (console.keys < 0 || console.screen < 0) fail(errstr());
   int noteid = open(text("/proc/", getpid(), "/noteid").c_str(), OREAD);
-  console.group = atoi(readall(noteid));
+  console.group = number(readall(noteid));
   close(noteid);
 
   Server::start(args['s'], "/dev", MBEFORE, [](int fd) {

@@ -1,0 +1,24 @@
+// chmod mode file...: sets permissions, three octal digits.
+
+#include <charconv>
+
+#include "guest/lib/io.h"
+
+int main(int argc, char** argv) {
+  Args args(argc, argv, "", "mode file...");
+  uint32_t mode = 0;
+  std::string digits = args.names.empty() ? "" : args.names[0];
+  auto read = std::from_chars(digits.data(), digits.data() + digits.size(), mode, 8);
+  if (digits.empty() || *read.ptr || mode > 0777) args.misused();
+  int failed = 0;
+  for (size_t i = 1; i < args.names.size(); i++) {
+    fcall::Dir change = nochange();
+    auto now = stat(args.names[i]);
+    if (now) change.Mode = (now->Mode & ~0777u) | mode;
+    if (!now || !wstat(args.names[i], change)) {
+      warn(errstr());
+      failed = 1;
+    }
+  }
+  return failed;
+}

@@ -1,0 +1,87 @@
+// grep [-v] pattern [file...]: prints the lines in which the pattern is found, -v the
+// others.
+//
+// In a pattern . is any character, [a-z] one of these and [^a-z] none of them; * + ?
+// after one mean any number, some, and perhaps; ^ and $ are the ends of the line, and
+// \ makes the next character plain.
+
+#include "base/text.h"
+#include "guest/lib/io.h"
+
+using Text = std::string_view;
+
+static Text pattern;
+static bool others, found, named;
+
+// Takes the first character off.
+static base::Rune next(Text& s) {
+  base::Decoded d = base::decoderune(s);
+  s.remove_prefix(size_t(d.length));
+  return d.rune;
+}
+
+// Takes the first part of the pattern off, and tells whether it means the character.
+static bool means(Text& pattern, base::Rune c) {
+  base::Rune first = next(pattern);
+  if (first == '.') return true;
+  if (first == '\\' && !pattern.empty()) return next(pattern) == c;
+  if (first != '[') return first == c;
+  bool none = pattern.starts_with('^'), in = false;
+  if (none) pattern.remove_prefix(1);
+  while (!pattern.empty()) {
+    base::Rune from = next(pattern), to = from;
+    if (from == ']') break;
+    if (pattern.size() > 1 && pattern[0] == '-' && pattern[1] != ']') next(pattern), to = next(pattern);
+    in |= c >= from && c <= to;
+  }
+  return in != none;
+}
+
+// Whether the text begins with what the pattern means.
+static bool begins(Text text, Text pattern) {
+  while (!pattern.empty()) {
+    if (pattern == "$") return text.empty();
+    Text rest = pattern, after = text;
+    bool fits = means(rest, text.empty() ? -1 : next(after)) && !text.empty();
+    char count = rest.empty() ? 0 : rest[0];
+    if (count == '*' || count == '+' || count == '?') {
+      rest.remove_prefix(1);
+      if (count != '+' && begins(text, rest)) return true;
+      if (!fits) return false;
+      if (count == '+' && begins(after, rest)) return true;
+      if (count == '?') pattern = rest;
+      text = after;
+      continue;
+    }
+    if (!fits) return false;
+    text = after;
+    pattern = rest;
+  }
+  return true;
+}
+
+static bool has(Text line) {
+  if (pattern.starts_with('^')) return begins(line, pattern.substr(1));
+  for (; !begins(line, pattern); next(line))
+    if (line.empty()) return false;
+  return true;
+}
+
+int main(int argc, char** argv) {
+  Args args(argc, argv, "v", "[-v] pattern [file...]");
+  if (args.names.empty()) args.misused();
+  std::string first = args.names[0];
+  pattern = first;
+  args.names.erase(args.names.begin());
+  others = args['v'];
+  named = args.names.size() > 1;
+  int failed = eachfile(args, [](int fd, const std::string& name) {
+    Lines in(fd);
+    for (std::string line; in.next(line);) {
+      if (has(line) == others) continue;
+      print(named ? name + ": " : "", line, '\n');
+      found = true;
+    }
+  });
+  return failed || !found;
+}

@@ -1,0 +1,28 @@
+// wc [-l] [file...]: counts lines, words and bytes, or lines only.
+
+#include "guest/lib/io.h"
+
+static bool onlylines;
+
+static void count(int fd, const std::string& name) {
+  int64_t lines = 0, words = 0, bytes = 0;
+  bool inword = false;
+  char buf[8192];
+  for (int n; (n = read(fd, buf, sizeof buf)) > 0; bytes += n) {
+    for (char c : std::string_view(buf, size_t(n))) {
+      bool blank = c == ' ' || c == '\t' || c == '\n';
+      lines += c == '\n';
+      words += !blank && !inword;
+      inword = !blank;
+    }
+  }
+  std::string line = padded(std::to_string(lines), 7);
+  if (!onlylines) line += padded(std::to_string(words), 8) + padded(std::to_string(bytes), 8);
+  print(line, name.empty() ? "" : " ", name, '\n');
+}
+
+int main(int argc, char** argv) {
+  Args args(argc, argv, "l", "[-l] [file...]");
+  onlylines = args['l'];
+  return eachfile(args, count);
+}

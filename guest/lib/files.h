@@ -1,0 +1,12 @@
+// Files and whole folders, copied and removed. What fails is told on descriptor 2,
+// and the rest goes on; the result is whether all went well.
+#pragma once
+
+#include "guest/lib/io.h"
+
+bool copy(const std::string& from, const std::string& to, bool folders);
+bool removeall(const std::string& name);
+
+// Calls f for each name but the last, with the name it gets: the last one, or its own
+// name within it when that is a folder. Gives the exit status.
+int toeach(const Args& args, bool (*f)(const std::string& from, const std::string& to));
