@@ -16,7 +16,6 @@
 #include "base/text.h"
 #include "pkg/kern/devfs_share.h"
 #include "pkg/kern/devtab.h"
-#include "pkg/kern/hostfile.h"
 #include "pkg/kern/kern.h"
 
 namespace kern {

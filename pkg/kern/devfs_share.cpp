@@ -11,7 +11,6 @@
 #include <fcntl.h>
 #include <linux/openat2.h>
 #include <sys/syscall.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -25,23 +24,6 @@
 
 namespace kern {
 
-namespace {
-// A descriptor for the length of a block.
-class Fd {
- public:
-  explicit Fd(int fd) : fd_(fd) {
-    if (fd < 0) fsfail();
-  }
-  Fd(const Fd&) = delete;
-  Fd& operator=(const Fd&) = delete;
-  ~Fd() { close(fd_); }
-  operator int() const { return fd_; }
-
- private:
-  const int fd_;
-};
-}  // namespace
-
 void fsfail() {
   if (errno == EXDEV) Error("path escapes from the shared folder");
   Oserror(errno);
@@ -51,35 +33,38 @@ static void check(int result) {
   if (result < 0) fsfail();
 }
 
+static Fd opened(Fd fd) {
+  check(fd);
+  return fd;
+}
+
 // ---- Files ----
 
-fsroot::fsroot(int dir, std::string host, bool contained)
-    : dir_(dir),
+fsroot::fsroot(Fd dir, std::string host, bool contained)
+    : dir_(std::move(dir)),
       host_(std::move(host)),
       how_(contained ? RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS : 0) {}
 
-int fsroot::resolve(const std::string& path, int flags, uint32_t perm) const {
+// The file at the end of a path; none, with errno, when it cannot be opened.
+Fd fsroot::find(const std::string& path, int flags, uint32_t perm) const {
   open_how how{.flags = uint64_t(flags | O_CLOEXEC), .mode = perm, .resolve = how_};
   const char* name = path.empty() ? "." : path.c_str();
   // The host gives up a path with ".." in a link when anything is renamed
   // meanwhile, anywhere, and wants to be asked again.
   for (int tries = 0;; tries++) {
-    int fd = int(syscall(SYS_openat2, dir_, name, &how, sizeof how));
-    if (fd >= 0 || errno != EAGAIN || tries == 1000) return fd;
+    int fd = int(syscall(SYS_openat2, int(dir_), name, &how, sizeof how));
+    if (fd >= 0 || errno != EAGAIN || tries == 1000) return Fd(fd);
   }
 }
 
 bool fsroot::stat(const std::string& path, struct stat& st) const {
-  int fd = resolve(path, O_PATH);
-  if (fd < 0) return false;
-  fstat(fd, &st);
-  close(fd);
-  return true;
+  Fd fd = find(path, O_PATH);
+  return fd >= 0 && fstat(fd, &st) == 0;
 }
 
-int fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
+Fd fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
   for (;;) {
-    int fd = resolve(path, flags | O_NONBLOCK | O_NOCTTY, perm);
+    Fd fd = find(path, flags | O_NONBLOCK | O_NOCTTY, perm);
     if (fd >= 0) return fd;
     // A named pipe is written when somebody reads it.
     struct stat st;
@@ -90,9 +75,7 @@ int fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
 }
 
 std::unique_ptr<fsdir> fsroot::opendir(const std::string& path) const {
-  int fd = resolve(path, O_RDONLY | O_DIRECTORY);
-  check(fd);
-  return std::make_unique<fsdir>(fd);
+  return std::make_unique<fsdir>(opened(find(path, O_RDONLY | O_DIRECTORY)));
 }
 
 // ---- Changes ----
@@ -109,12 +92,13 @@ static std::pair<std::string, std::string> split(const std::string& path) {
 
 void fsroot::mkdir(const std::string& path, uint32_t perm) const {
   auto [parent, name] = split(path);
-  check(mkdirat(Fd(resolve(parent, kDirectory)), name.c_str(), perm));
+  Fd dir = opened(find(parent, kDirectory));
+  check(mkdirat(dir, name.c_str(), perm));
 }
 
 void fsroot::remove(const std::string& path) const {
   auto [parent, name] = split(path);
-  Fd dir(resolve(parent, kDirectory));
+  Fd dir = opened(find(parent, kDirectory));
   if (unlinkat(dir, name.c_str(), 0) == 0) return;
   int error = errno;
   if (unlinkat(dir, name.c_str(), AT_REMOVEDIR) == 0) return;
@@ -123,7 +107,7 @@ void fsroot::remove(const std::string& path) const {
 
 void fsroot::rename(const std::string& path, const std::string& name) const {
   auto [parent, old] = split(path);
-  Fd dir(resolve(parent, kDirectory));
+  Fd dir = opened(find(parent, kDirectory));
   int result = renameat2(dir, old.c_str(), dir, name.c_str(), RENAME_NOREPLACE);
   if (result < 0 && errno == EINVAL) {  // a file system that cannot refuse to replace
     struct stat st;
@@ -138,18 +122,18 @@ void fsroot::rename(const std::string& path, const std::string& name) const {
 static std::string nameof(int fd) { return "/proc/self/fd/" + std::to_string(fd); }
 
 void fsroot::chmod(const std::string& path, uint32_t perm) const {
-  Fd file(resolve(path, O_PATH));
+  Fd file = opened(find(path, O_PATH));
   check(::chmod(nameof(file).c_str(), perm));
 }
 
 void fsroot::chtimes(const std::string& path, timespec atime, timespec mtime) const {
-  Fd file(resolve(path, O_PATH));
+  Fd file = opened(find(path, O_PATH));
   timespec times[2] = {atime, mtime};
   check(utimensat(AT_FDCWD, nameof(file).c_str(), times, 0));
 }
 
 void fsroot::truncate(const std::string& path, int64_t size) const {
-  Fd file(resolve(path, O_WRONLY | O_NONBLOCK | O_NOCTTY));
+  Fd file = opened(find(path, O_WRONLY | O_NONBLOCK | O_NOCTTY));
   check(ftruncate(file, size));
 }
 
@@ -161,7 +145,7 @@ std::string fsroot::hostpath(std::string_view path) const {
 
 // ---- Directories ----
 
-fsdir::fsdir(int fd) : dir_(fdopendir(fd), closedir) {}
+fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) {}
 
 const char* fsdir::next() {
   while (dirent* entry = readdir(dir_.get())) {
@@ -183,7 +167,7 @@ struct Registry {
   std::map<std::string, fsroot, std::less<>> m;  // by the name to attach with
   int n = 0;
 
-  Registry() { m.try_emplace("", open("/", kDirectory | O_CLOEXEC), "", false); }
+  Registry() { m.try_emplace("", Fd(open("/", kDirectory | O_CLOEXEC)), "", false); }
 };
 }  // namespace
 
@@ -208,14 +192,14 @@ base::Result<std::string> Fsshare(std::string_view folder) {
   }
   path = Cleanname(path);
 
-  int dir = open(path.c_str(), kDirectory | O_CLOEXEC);
+  Fd dir(open(path.c_str(), kDirectory | O_CLOEXEC));
   if (dir < 0 && errno == ENOTDIR) return base::errorf("{}: not a directory", path);
   if (dir < 0) return base::Err(base::hosterror(errno));
 
   Registry& r = fsroots();
   std::lock_guard lock(r.lock);
   std::string name = "s" + std::to_string(++r.n);
-  r.m.try_emplace(name, dir, path.substr(1), true);
+  r.m.try_emplace(name, std::move(dir), path.substr(1), true);
   return "#U" + name;
 }
 

@@ -17,15 +17,17 @@
 #include <string>
 #include <string_view>
 
+#include "pkg/kern/hostfile.h"
+
 namespace kern {
 
 class fsroot {
  public:
-  // dir is an open directory, host its path without the leading slash.
-  fsroot(int dir, std::string host, bool contained);
+  // host is the directory's path without the leading slash.
+  fsroot(Fd dir, std::string host, bool contained);
 
   bool stat(const std::string& path, struct stat& st) const;  // false, with errno, when it fails
-  int openfile(const std::string& path, int flags, uint32_t perm = 0) const;
+  Fd openfile(const std::string& path, int flags, uint32_t perm = 0) const;
   std::unique_ptr<class fsdir> opendir(const std::string& path) const;
 
   void mkdir(const std::string& path, uint32_t perm) const;
@@ -40,9 +42,9 @@ class fsroot {
   std::string hostpath(std::string_view path) const;
 
  private:
-  int resolve(const std::string& path, int flags, uint32_t perm = 0) const;
+  Fd find(const std::string& path, int flags, uint32_t perm = 0) const;
 
-  const int dir_;
+  const Fd dir_;
   const std::string host_;
   const uint64_t how_;  // the rules of openat2
 };
@@ -50,8 +52,8 @@ class fsroot {
 // The names in a directory, in the host's order, without "." and "..".
 class fsdir {
  public:
-  explicit fsdir(int fd);  // takes over fd
-  const char* next();      // null at the end
+  explicit fsdir(Fd fd);
+  const char* next();                                  // null at the end
   bool stat(const char* name, struct stat& st) const;  // of the entry itself, if it is a link
 
  private:

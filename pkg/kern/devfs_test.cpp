@@ -56,8 +56,13 @@ static Dir statof(std::string_view name) {
 
 // An entry that changes nothing.
 static Dir nochange() {
-  return {.Type = 0xFFFF, .Dev = ~0u, .Qid = {~0ull, ~0u, 0xFF}, .Mode = ~0u, .Atime = ~0u,
-          .Mtime = ~0u, .Length = -1};
+  return {.Type = 0xFFFF,
+          .Dev = ~0u,
+          .Qid = {~0ull, ~0u, 0xFF},
+          .Mode = ~0u,
+          .Atime = ~0u,
+          .Mtime = ~0u,
+          .Length = -1};
 }
 static Sysint change(std::string_view name, const Dir& d) {
   uint8_t buf[1000];
@@ -84,7 +89,7 @@ TEST_F(Hostfiles, AreCopiedByteForByteBothWays) {
 }
 
 TEST_F(Hostfiles, ShowTheHostsNamesTimesAndSizes) {
-  host("echo hello > file; touch -d @1234567890 file; mkdir dir; echo > readonly; chmod 444 readonly");
+  host("echo hello > file; touch -d @1234567890 file; mkdir dir; echo > fixed; chmod 444 fixed");
   Dir d = statof("/mnt/file");
   EXPECT_EQ(d.Name, "file");
   EXPECT_EQ(d.Length, 6);
@@ -93,7 +98,7 @@ TEST_F(Hostfiles, ShowTheHostsNamesTimesAndSizes) {
   EXPECT_EQ(d.Mode, 0777u);
   EXPECT_EQ(d.Uid, Eve);
   EXPECT_EQ(statof("/mnt/dir").Mode, DMDIR | 0777);
-  EXPECT_EQ(statof("/mnt/readonly").Mode, 0555u);
+  EXPECT_EQ(statof("/mnt/fixed").Mode, 0555u);
 }
 
 TEST_F(Hostfiles, AreKnownByTheirPathOnTheHost) {
@@ -173,8 +178,9 @@ TEST_F(Hostfiles, ChangeTheirStatus) {
 
 // Whatever is tried through links that lead out, nothing outside is seen or changed.
 TEST_F(Hostfiles, NothingLeadsOut) {
-  host("ln -s ../outside up; ln -s " + (top_ / "outside").string() + " abs; ln -s ../outside/file file");
-  host("ln -s ../outside/new dangling; ln -s /proc/self/cwd/../outside magic; mkdir in; ln -s in/../in inside");
+  host("ln -s ../outside up; ln -s $(realpath ../outside) abs; ln -s ../outside/file file");
+  host("ln -s ../outside/new dangling; ln -s /proc/self/cwd/../outside magic");
+  host("mkdir in; ln -s in/../in inside");
   host("touch -d @1000 ../outside ../outside/file");
 
   Dir d = nochange();

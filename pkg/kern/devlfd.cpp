@@ -15,7 +15,7 @@ namespace kern {
 static ChanRef Lfdchan(int fd) {
   ChanRef c = Newchan();
   c->Type = Devno('L');
-  c->Aux = std::make_shared<Hostfile>(fd);
+  c->Aux = std::make_shared<Hostfile>(Fd(fd));
   c->Path = Newpath("fd");
   return Opened(std::move(c), ORDWR);
 }

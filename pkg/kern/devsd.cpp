@@ -13,7 +13,9 @@ static constexpr Dirtab sddir[] = {
 };
 
 static ChanRef sdattach(std::string_view spec) { return Devattach('S', spec); }
-static std::optional<Walkqid> sdwalk(Chan& c, Names names) { return Devwalk(c, names, sddir, Devgen); }
+static std::optional<Walkqid> sdwalk(Chan& c, Names names) {
+  return Devwalk(c, names, sddir, Devgen);
+}
 static int64_t sdstat(Chan& c, Buffer buf) { return Devstat(c, buf, sddir, Devgen); }
 static ChanRef sdopen(ChanRef c, int omode) { return Devopen(std::move(c), omode, sddir, Devgen); }
 static int64_t sdread(Chan& c, Buffer buf, int64_t) {

@@ -139,6 +139,9 @@ base::Result<std::string> Fsshare(std::string_view folder);
 // A host descriptor as a descriptor of the calling process, which owns it now.
 int Lfdfd(int fd);
 
+// Whether guests may run the host's programs, through #C. Nothing allows it yet.
+extern std::atomic<bool> cmdallowed;
+
 // The device files that #N serves.
 struct Devicefile {
   std::string Name;

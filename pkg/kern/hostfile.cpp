@@ -9,7 +9,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <unistd.h>
 
 #include <cerrno>
 
@@ -17,15 +16,11 @@
 
 namespace kern {
 
-Hostfile::Hostfile(int fd) : fd_(fd) {
-  int flags = fcntl(fd, F_GETFL);
+Hostfile::Hostfile(Fd fd) : fd_(std::move(fd)) {
+  int flags = fcntl(fd_, F_GETFL);
   access_ = flags & O_ACCMODE;
-  if (!(flags & O_NONBLOCK)) fcntl(fd, F_SETFL, flags | O_NONBLOCK);
-  seekable_ = lseek(fd, 0, SEEK_CUR) >= 0;
-}
-
-Hostfile::~Hostfile() {
-  if (fd_ >= 0) close(fd_);
+  if (!(flags & O_NONBLOCK)) fcntl(fd_, F_SETFL, flags | O_NONBLOCK);
+  seekable_ = lseek(fd_, 0, SEEK_CUR) >= 0;
 }
 
 // Repeats a call of the host until it is done, waiting while the host is not ready.
@@ -34,8 +29,10 @@ static int64_t transfer(int fd, short ready, F&& call) {
   for (;;) {
     ssize_t n = call();
     if (n >= 0) return n;
-    if (errno == EAGAIN) Hostwait(fd, ready);
-    else if (errno != EINTR) Oserror(errno);
+    if (errno == EAGAIN)
+      Hostwait(fd, ready);
+    else if (errno != EINTR)
+      Oserror(errno);
   }
 }
 
@@ -54,8 +51,9 @@ int64_t Hostfile::write(Bytes data) {
   size_t done = 0;
   do {
     Bytes rest = data.subspan(done);
+    auto some = [&] { return ::write(fd_, rest.data(), rest.size()); };
     try {
-      done += size_t(transfer(fd_, POLLOUT, [&] { return ::write(fd_, rest.data(), rest.size()); }));
+      done += size_t(transfer(fd_, POLLOUT, some));
     } catch (const Kerror&) {
       if (done == 0) throw;
       break;

@@ -1,25 +1,41 @@
-// An open descriptor of the host that kernel processes read and write.
-//
-// It is closed with the object. Any number of processes may use it at once. One
-// that has to wait for the host, at a pipe, a socket or a terminal, waits in
-// Hostwait, so a note ends it with "interrupted". Other failures raise the host's
-// own text.
+// Open files, pipes and sockets of the host.
 #pragma once
+
+#include <unistd.h>
+
+#include <utility>
 
 #include "pkg/kern/lock.h"
 #include "pkg/kern/qio.h"
 
 namespace kern {
 
+// Owns a descriptor, or none (-1).
+class Fd {
+ public:
+  explicit Fd(int fd = -1) : fd_(fd) {}
+  Fd(Fd&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+  Fd& operator=(Fd&& other) noexcept {
+    std::swap(fd_, other.fd_);
+    return *this;
+  }
+  ~Fd() {
+    if (fd_ >= 0) close(fd_);
+  }
+  operator int() const { return fd_; }
+  int release() { return std::exchange(fd_, -1); }
+
+ private:
+  int fd_;
+};
+
+// An open file that any number of kernel processes read and write at once. One
+// that has to wait for the host, at a pipe, a socket or a terminal, waits in
+// Hostwait, so a note ends it with "interrupted". Other failures raise the host's
+// own text.
 class Hostfile {
  public:
-  // Takes over fd, which no longer blocks then. With -1 every use fails.
-  explicit Hostfile(int fd);
-  Hostfile(const Hostfile&) = delete;
-  Hostfile& operator=(const Hostfile&) = delete;
-  ~Hostfile();
-
-  int fd() const { return fd_; }
+  explicit Hostfile(Fd fd);  // which no longer blocks then; without one every use fails
 
   // As a stream: waits until there is something to read, 0 at the end; writes all,
   // unless something ends it after a part, and keeps the bytes of a write together.
@@ -31,8 +47,8 @@ class Hostfile {
   int64_t writeat(Bytes data, int64_t offset);
 
  private:
-  const int fd_;
-  int access_;     // O_RDONLY, O_WRONLY or O_RDWR
+  const Fd fd_;
+  int access_;  // O_RDONLY, O_WRONLY or O_RDWR
   bool seekable_;
   QLock writing_;  // held for a write to a stream
 };

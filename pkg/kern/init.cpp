@@ -24,9 +24,11 @@ void coresetup() {
       &pipedevtab,
       &fsdevtab,
       &lfddevtab,
+      &cmddevtab,
       &envdevtab,
       &dupdevtab,
       &srvdevtab,
+      &devicesdevtab,
       &sddevtab,
   };
 }
