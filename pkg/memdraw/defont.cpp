@@ -6,11 +6,11 @@
 // and are put together as a font file: an image header, the strike, a font header
 // and a record for each character.
 
-#include <algorithm>
-#include <array>
-#include <bit>
+#include "pkg/memdraw/defont.h"
 
-#include "pkg/memdraw/memdraw.h"
+#include <algorithm>
+#include <bit>
+#include <string_view>
 
 namespace memdraw {
 namespace {

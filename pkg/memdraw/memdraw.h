@@ -18,7 +18,6 @@
 #pragma once
 
 #include <any>
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -28,6 +27,7 @@
 
 #include "base/error.h"
 #include "pkg/draw/draw.h"
+#include "pkg/memdraw/defont.h"
 
 namespace memdraw {
 
@@ -300,7 +300,6 @@ struct Memsubfont {
   std::unique_ptr<Memimage> Bits;  // the strike: all characters side by side
 };
 
-extern const std::array<uint8_t, 5734> Defontdata;  // the default font
 Result<Memsubfont> Getmemdefont();
 
 // Draws UTF-8 text up to its first zero byte, its top left at p; returns the point after it.
