@@ -65,8 +65,30 @@ class Spares {
     return it->at;
   }
 
-  // False when it has no place for them, or many are in use.
-  bool give(uint8_t* at, size_t n) {
+  // Unmaps them when many are in use, or else those that have lain longest.
+  void give(uint8_t* at, size_t n) {
+    if (!clear(at, n)) {
+      munmap(at, n);
+      return;
+    }
+    Spare old;
+    {
+      std::lock_guard lock(mu_);
+      auto free = std::ranges::find(spares_, size_t(0), &Spare::size);
+      if (free == std::end(spares_)) free = &spares_[oldest_++ % std::size(spares_)];
+      old = std::exchange(*free, {at, n});
+    }
+    if (old.size) munmap(old.at, old.size);
+  }
+
+ private:
+  struct Spare {
+    void* at;
+    size_t size;  // 0: none
+  };
+
+  // Zeroes the pages in use; false when they are too many.
+  static bool clear(uint8_t* at, size_t n) {
     uint8_t* dirty[32];
     size_t count = 0;
     Used used(at);
@@ -76,20 +98,12 @@ class Spares {
         dirty[count++] = at + i;
       }
     for (size_t i = 0; i < count; i++) std::memset(dirty[i], 0, Page);
-    std::lock_guard lock(mu_);
-    auto it = std::ranges::find(spares_, size_t(0), &Spare::size);
-    if (it == std::end(spares_)) return false;
-    *it = {at, n};
     return true;
   }
 
- private:
-  struct Spare {
-    void* at;
-    size_t size;  // 0: none
-  };
   std::mutex mu_;
   Spare spares_[16] = {};
+  unsigned oldest_ = 0;
 };
 constinit Spares spares;
 
@@ -111,7 +125,7 @@ void Buffer::resize(size_t n) {
   size_t old = pages(size_), want = pages(n);
   if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
   if (want == 0) {
-    if (old && !spares.give(data_, old)) munmap(data_, old);
+    if (old) spares.give(data_, old);
     data_ = nullptr;
   } else if (void* spare = old ? nullptr : spares.take(want)) {
     data_ = static_cast<uint8_t*>(spare);
