@@ -6,12 +6,14 @@
 // whichever folder it is reached, and another one after it was renamed.
 //
 // A channel keeps the path it was walked to, and looks it up anew for every
-// operation but reading and writing.
+// operation but reading and writing. Processes that share an open file may rename
+// it, so the path has a lock, and operations work on a copy.
 
 #include <fcntl.h>
 #include <openssl/sha.h>
 
-#include <cerrno>
+#include <atomic>
+#include <mutex>
 
 #include "base/text.h"
 #include "pkg/kern/devfs_share.h"
@@ -25,14 +27,20 @@ constexpr uint16_t fstype = 'M';  // shown in entries, as file servers' are
 namespace {
 struct Ufsinfo {
   const fsroot* Root;
-  std::string Path;  // in Root
-  uint32_t Mode;     // its permissions
+  std::string Path;            // in Root; under Lk
+  std::atomic<uint32_t> Mode;  // its permissions
+  Lock Lk;
 
   // Of an open channel: the file, or the directory and how far it is read.
   std::unique_ptr<Hostfile> Fd;
   std::unique_ptr<fsdir> Dir;
   int64_t Offset = 0;
   std::string Nextname;  // an entry that did not fit into the last read
+
+  std::string path() {
+    std::lock_guard lock(Lk);
+    return Path;
+  }
 };
 }  // namespace
 
@@ -51,8 +59,6 @@ static void checkname(std::string_view name) {
 }
 
 // ---- What guests see of a file ----
-
-static bool isdir(const struct stat& st) { return S_ISDIR(st.st_mode); }
 
 static uint32_t permissions(const struct stat& st) {
   if (st.st_mode == 0) return 0;  // nothing is known of the file
@@ -90,7 +96,7 @@ static Qid fsqid(const fsroot& root, const std::string& path, const struct stat&
   if (path.empty()) return {.Type = QTDIR};  // what an attach gives
   return {.Path = fsqidpath(root.hostpath(path)),
           .Vers = uint32_t(st.st_mtime),
-          .Type = isdir(st) ? QTDIR : QTFILE};
+          .Type = S_ISDIR(st.st_mode) ? QTDIR : QTFILE};
 }
 
 static Dir entry(const Chan& c, const Qid& qid, std::string_view name, const struct stat& st) {
@@ -136,9 +142,9 @@ static bool fswalk1(Chan& c, std::string_view name) {
 }
 
 static std::optional<Walkqid> fswalk(Chan& c, Names names) {
-  const Ufsinfo& from = c.aux<Ufsinfo>();
+  Ufsinfo& from = c.aux<Ufsinfo>();
   Walkqid wq{.Clone = Devclone(c)};
-  wq.Clone->Aux = std::make_shared<Ufsinfo>(from.Root, from.Path, from.Mode);
+  wq.Clone->Aux = std::make_shared<Ufsinfo>(from.Root, from.path(), from.Mode.load());
   for (std::string_view name : names) {
     if (!fswalk1(*wq.Clone, name)) break;
     wq.Qid[wq.Nqid++] = wq.Clone->Qid;
@@ -152,10 +158,11 @@ static std::optional<Walkqid> fswalk(Chan& c, Names names) {
 
 static int64_t fsstat(Chan& c, Buffer buf) {
   if (buf.size() < 2) Error(Estatsmall);
-  const Ufsinfo& f = c.aux<Ufsinfo>();
+  Ufsinfo& f = c.aux<Ufsinfo>();
+  const std::string path = f.path();
   struct stat st;
-  if (!f.Root->stat(f.Path, st)) fsfail();
-  return fcall::ConvD2M(entry(c, c.Qid, f.Path.empty() ? "/" : lastname(f.Path), st), buf);
+  if (!f.Root->stat(path, st)) fsfail();
+  return fcall::ConvD2M(entry(c, c.Qid, path.empty() ? "/" : lastname(path), st), buf);
 }
 
 // ---- Opening ----
@@ -179,29 +186,30 @@ static ChanRef fsopen(ChanRef c, int omode) {
 static ChanRef fscreate(ChanRef c, std::string_view name, int omode, uint32_t perm) {
   const int mode = Openmode(omode);
   checkname(name);
-  Ufsinfo& f = c->aux<Ufsinfo>();
-  const std::string path = below(f.Path, name);
-  const uint32_t allowed = perm & f.Mode & 0777;
+  const Ufsinfo& in = c->aux<Ufsinfo>();
+  const fsroot& root = *in.Root;
+  const std::string path = below(in.Path, name);
+  const uint32_t allowed = perm & in.Mode & 0777;
 
-  Ufsinfo made{f.Root, path, f.Mode};
+  auto made = std::make_shared<Ufsinfo>(&root, path, in.Mode.load());
   if (perm & DMDIR) {
     if (mode != OREAD) Error(Eperm);
-    f.Root->mkdir(path, allowed);
-    made.Dir = f.Root->opendir(path);
+    root.mkdir(path, allowed);
+    made->Dir = root.opendir(path);
   } else {
     int flags = O_CREAT | O_EXCL | (mode == OWRITE ? O_WRONLY : O_RDWR);
-    made.Fd = std::make_unique<Hostfile>(f.Root->openfile(path, flags, allowed));
+    made->Fd = std::make_unique<Hostfile>(root.openfile(path, flags, allowed));
   }
   struct stat st;
-  if (!f.Root->stat(path, st)) fsfail();
-  c->Qid = fsqid(*f.Root, path, st);
-  f = std::move(made);
+  if (!root.stat(path, st)) fsfail();
+  c->Qid = fsqid(root, path, st);
+  c->Aux = std::move(made);
   return Opened(std::move(c), omode);
 }
 
 static void fsremove(Chan& c) {
-  const Ufsinfo& f = c.aux<Ufsinfo>();
-  f.Root->remove(f.Path);
+  Ufsinfo& f = c.aux<Ufsinfo>();
+  f.Root->remove(f.path());
 }
 
 static void fsclose(Chan& c) {
@@ -213,9 +221,10 @@ static void fsclose(Chan& c) {
 // Entries from where the last read ended, or from the start.
 static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
   Ufsinfo& f = c.aux<Ufsinfo>();
+  const std::string dir = f.path();
   if (offset != f.Offset) {
     if (offset != 0) Error("bad offset in fsdirread");
-    f.Dir = f.Root->opendir(f.Path);
+    f.Dir = f.Root->opendir(dir);
     f.Offset = 0;
     f.Nextname.clear();
   }
@@ -228,7 +237,7 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
       if (!next) break;
       name = next;
     }
-    std::string path = below(f.Path, name);
+    std::string path = below(dir, name);
     struct stat st;
     bool known = f.Dir->stat(name.c_str(), st);
     if (known && S_ISLNK(st.st_mode)) known = f.Root->stat(path, st);
@@ -267,23 +276,26 @@ static int64_t fswstat(Chan& c, Bytes packed) {
   Dir d;
   if (fcall::ConvM2D(packed, d) != packed.size()) Error("malformed stat buffer");
   Ufsinfo& f = c.aux<Ufsinfo>();
+  std::string path = f.path();
   struct stat st;
-  if (!f.Root->stat(f.Path, st)) fsfail();
+  if (!f.Root->stat(path, st)) fsfail();
   checkname(d.Name);
 
   if (d.Mode != same && (d.Mode & 0777) != permissions(st)) {
-    f.Root->chmod(f.Path, d.Mode & 0777);
+    f.Root->chmod(path, d.Mode & 0777);
     f.Mode = d.Mode & 0777;
   }
   if (d.Atime != same || d.Mtime != same) {
     auto time = [&](uint32_t t) { return t == same ? st.st_mtim : timespec{t, 0}; };
-    Quietly([&] { f.Root->chtimes(f.Path, time(d.Atime), time(d.Mtime)); });
+    Quietly([&] { f.Root->chtimes(path, time(d.Atime), time(d.Mtime)); });
   }
-  if (!d.Name.empty() && d.Name != lastname(f.Path)) {
-    f.Root->rename(f.Path, d.Name);
-    f.Path.replace(f.Path.rfind('/') + 1, f.Path.npos, d.Name);
+  if (!d.Name.empty() && d.Name != lastname(path)) {
+    f.Root->rename(path, d.Name);
+    path.replace(path.rfind('/') + 1, path.npos, d.Name);
+    std::lock_guard lock(f.Lk);
+    f.Path = path;
   }
-  if (d.Length != -1) f.Root->truncate(f.Path, d.Length);
+  if (d.Length != -1) f.Root->truncate(path, d.Length);
   return int64_t(packed.size());
 }
 

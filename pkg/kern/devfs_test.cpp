@@ -176,6 +176,26 @@ TEST_F(Hostfiles, ChangeTheirStatus) {
   }
 }
 
+TEST_F(Hostfiles, OpenFilesAreRenamedByManyAtOnce) {
+  host("touch file");
+  int64_t fd = ok(Sysopen("/mnt/file", OREAD));
+  auto renames = [&](std::string name) {
+    return [=] {
+      Dir d = nochange();
+      for (int i = 0; i < 200; i++) {
+        uint8_t buf[1000];
+        d.Name = name + std::string(size_t(i % 100), 'x');
+        Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf)));
+        Sysfstat(fd, buf);
+      }
+    };
+  };
+  { Process a(renames("a")), b(renames("b")); }
+  uint8_t buf[1000];
+  EXPECT_GT(ok(Sysfstat(fd, buf)), 0);  // the channel knows the last name
+  ok(Sysclose(fd));
+}
+
 // Whatever is tried through links that lead out, nothing outside is seen or changed.
 TEST_F(Hostfiles, NothingLeadsOut) {
   host("ln -s ../outside up; ln -s $(realpath ../outside) abs; ln -s ../outside/file file");
