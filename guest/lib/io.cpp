@@ -152,7 +152,7 @@ int eachfile(const Args& args, void (*f)(int fd, const std::string& name)) {
   for (const std::string& name : args.names) {
     int fd = open(name.c_str(), OREAD);
     if (fd < 0) {
-      warn(name, ": ", errstr());
+      warn(errstr());
       failed = 1;
       continue;
     }

@@ -178,7 +178,7 @@ class Parser {
       if (in_.peek() == '{') fn.kids.push_back(braces());
       return fn;
     }
-    if (keyword("~")) return arguments({Node::Match});
+    if (keyword("~")) return {Node::Match, "", word(), words()};
     if (in_.peek() == '{') return arguments(braces());
     size_t n = 0;
     while (names(in_.peek(n))) n++;
@@ -362,12 +362,11 @@ class Parser {
 
 }  // namespace
 
-Parsed parse(Input& in, Node& command) {
+bool parse(Input& in, Node& command) {
   in.begin();
-  if (in.peek() < 0) return End;
+  if (in.peek() < 0) return false;
   Parser parser(in);
   command = parser.sequence('\n');
-  if (!parser.failed) return Command;
-  in.dropline();
-  return Fault;
+  if (parser.failed) in.dropline();
+  return !parser.failed;
 }

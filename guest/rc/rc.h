@@ -23,7 +23,7 @@ struct Node {
     // commands
     Simple,  // kids: a command and its arguments
     Set,     // text=kids[0]
-    Match,   // ~ kids[0] and the patterns after it
+    Match,   // ~ kids[0] and the patterns kids[1]
     Redirect,  // kids[0] with descriptor fd as text (< > >> or =) and kids[1] say
     Pipe,    // kids[0] | kids[1]
     And, Or, Not, Sequence, Async,
@@ -68,16 +68,15 @@ class Input {
   size_t at_ = 0;
 };
 
-enum Parsed { Command, End, Fault };
-Parsed parse(Input& in, Node& command);  // the next line, or more if it goes on
+// The next line, or more if it goes on. False at the end, and after a fault.
+bool parse(Input& in, Node& command);
 
 // Words.
 using Words = std::vector<std::string>;
 Words evaluate(const Node& word);      // pattern characters still marked
-Words expand(const Words& words);      // patterns are names of files, or themselves
-std::string plain(std::string_view marked);
-bool match(std::string_view pattern, std::string_view text);
-bool matchany(const Words& patterns, size_t from, std::string_view text);
+Words expand(const Words& words);      // patterns become names of files, or stay
+std::string joined(const Words& words);  // with blanks between them
+bool match(const Words& patterns, std::string_view text);  // whether one of them fits
 
 // Variables live in /env, where every program sees them. What the shell sets waits
 // here until it makes a process.
@@ -85,8 +84,8 @@ Words get(const std::string& name);
 void set(const std::string& name, const Words& value);
 void publish();
 
-// Running. Text and reason of a failure are the status; all went well when it is empty.
-extern std::string status;
+// Running.
+extern std::string status;  // of the last command; empty: all went well
 extern bool stopped;  // by a note or a fault: the command line is given up
 void complain(std::string_view text);  // and gives up
 void run(const Node& command, bool last = false);  // last: the shell is not needed after it

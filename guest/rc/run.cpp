@@ -110,9 +110,10 @@ class Moved {
   }
   ~Moved() {
     if (forgood_) return;
-    if (aside.back() < 0) close(to_);
-    else dup(aside.back(), to_), close(aside.back());
+    int saved = aside.back();
     aside.pop_back();
+    if (saved < 0 || dup(saved, to_) < 0) close(to_);
+    close(saved);
   }
 
  private:
@@ -144,24 +145,34 @@ void redirect(const Node& n, bool last) {
   run(n.kids[0], last);
 }
 
-void pipeline(const Node& n, bool last) {
+// A command on its own, and where to read what it writes.
+struct Writer {
+  int pid, from;
+};
+Writer start(const Node& command) {
   int end[2];
-  if (pipe(end) < 0) return complain(errstr());
-  int left = subshell();
-  if (left == 0) {
+  if (pipe(end) < 0) complain(errstr());
+  if (stopped) return {-1, -1};
+  int pid = subshell();
+  if (pid == 0) {
     dup(end[1], 1);
     close(end[0]);
     close(end[1]);
-    finish(n.kids[0]);
+    finish(command);
   }
   close(end[1]);
-  {
-    Moved moved(end[0], 0, last);
-    close(end[0]);
+  return {pid, end[0]};
+}
+
+void pipeline(const Node& n, bool last) {
+  Writer left = start(n.kids[0]);
+  if (!stopped) {
+    Moved moved(left.from, 0, last);
+    close(left.from);
     run(n.kids[1]);
   }
   std::string right = status;
-  waitfor(left);
+  waitfor(left.pid);
   status = right;
 }
 
@@ -169,8 +180,7 @@ void pipeline(const Node& n, bool last) {
 
 void runall(Input& in) {
   Node line(Node::Sequence);
-  for (Parsed got; !stopped && (got = parse(in, line)) != End;)
-    if (got == Command) run(line);
+  while (!stopped && parse(in, line)) run(line);
 }
 
 // Runs with other arguments in $*.
@@ -182,7 +192,7 @@ void witharguments(const Words& args, F f) {
   set("*", old);
 }
 
-void cd(const Words& args, bool) {
+void cd(const Words& args) {
   Words home = get("home");
   std::string to = args.size() > 1 ? args[1] : home.empty() ? "/" : home[0];
   if (chdir(to.c_str()) >= 0) return;
@@ -190,7 +200,7 @@ void cd(const Words& args, bool) {
   status = "cannot change directory";
 }
 
-void dot(const Words& args, bool) {
+void dot(const Words& args) {
   int fd = args.size() > 1 ? open(args[1].c_str(), OREAD | OCEXEC) : -1;
   if (fd < 0) return complain(args.size() > 1 ? errstr() : "usage: . file [argument...]");
   Input in(fd, false);
@@ -198,32 +208,30 @@ void dot(const Words& args, bool) {
   close(fd);
 }
 
-void eval(const Words& args, bool) {
-  std::string all;
-  for (size_t i = 1; i < args.size(); i++) all += args[i] + ' ';
-  Input in(all);
+void eval(const Words& args) {
+  Input in(joined(Words(args.begin() + 1, args.end())));
   runall(in);
 }
 
-void execute(const Words& args, bool) {
+void execute(const Words& args) {
   if (args.size() < 2) return;
   program(Words(args.begin() + 1, args.end()));
   if (!interactive) exits(status.c_str());
 }
 
-void leave(const Words& args, bool) {
+void leave(const Words& args) {
   if (args.size() > 1) status = args[1];
   else if (login) status = "";
   exits(status.c_str());
 }
 
-void wait(const Words& args, bool) {
+void wait(const Words& args) {
   if (args.size() > 1) return waitfor(number(args[1]));
   while (!stopped && collect()) {}
   reports.clear();
 }
 
-void forkgroups(const Words& args, bool) {
+void forkgroups(const Words& args) {
   static constexpr struct { char letter; int flag; } groups[] = {
       {'n', RFNAMEG}, {'N', RFCNAMEG}, {'e', RFENVG}, {'E', RFCENVG}, {'f', RFFDG},
       {'F', RFCFDG}, {'s', RFNOTEG}, {'m', RFNOMNT}};
@@ -239,7 +247,7 @@ void forkgroups(const Words& args, bool) {
 
 struct Builtin {
   std::string_view name;
-  void (*run)(const Words& args, bool last);
+  void (*run)(const Words& args);
 };
 constexpr Builtin builtins[] = {
     {"cd", cd}, {".", dot}, {"eval", eval}, {"exec", execute}, {"exit", leave},
@@ -254,7 +262,7 @@ void simple(const Node& n, bool last) {
     return witharguments(args, [&] { run(body); });
   }
   if (auto b = std::ranges::find(builtins, args[0], &Builtin::name); b != std::end(builtins))
-    return b->run(args, last);
+    return b->run(args);
   if (last) return program(args);
   int pid = spawn();
   if (pid < 0) return;
@@ -279,11 +287,10 @@ void background(const Node& n) {
 }
 
 void choose(const Node& n, bool last) {
-  Words subject = expand(evaluate(n.kids[0]));
-  std::string word = subject.empty() ? "" : subject[0];
+  std::string subject = joined(expand(evaluate(n.kids[0])));
   status = "";
   for (size_t i = 1; i < n.kids.size() && !stopped; i++)
-    if (matchany(evaluate(n.kids[i].kids[0]), 0, word)) return run(n.kids[i].kids[1], last);
+    if (match(evaluate(n.kids[i].kids[0]), subject)) return run(n.kids[i].kids[1], last);
 }
 
 void define(const Node& n) {
@@ -300,19 +307,10 @@ void complain(std::string_view text) {
 }
 
 std::string output(const Node& command) {
-  int end[2];
-  if (pipe(end) < 0) return complain(errstr()), "";
-  int pid = subshell();
-  if (pid == 0) {
-    dup(end[1], 1);
-    close(end[0]);
-    close(end[1]);
-    finish(command);
-  }
-  close(end[1]);
-  std::string all = readall(end[0]);
-  close(end[0]);
-  waitfor(pid);
+  Writer writer = start(command);
+  std::string all = readall(writer.from);
+  close(writer.from);
+  waitfor(writer.pid);
   return all;
 }
 
@@ -338,9 +336,8 @@ void run(const Node& n, bool last) {
       return;
     }
     case Node::Match: {
-      Words words = evaluate(n);
-      Words subject = evaluate(n.kids[0]);
-      status = matchany(words, subject.size(), subject.empty() ? "" : subject[0]) ? "" : "no match";
+      std::string subject = joined(expand(evaluate(n.kids[0])));
+      status = match(evaluate(n.kids[1]), subject) ? "" : "no match";
       return;
     }
     case Node::And:
@@ -398,12 +395,12 @@ int main(int argc, char** argv) {
   }
   set("*", Words(args.names.begin() + 1, args.names.end()));
 
+  if (interactive) notify(interrupted);
   if (login) {
     Words home = get("home");
     std::string profile = within(home.empty() ? "" : home[0], "lib/profile");
-    if (stat(profile)) dot({".", profile}, false);
+    if (stat(profile)) dot({".", profile});
   }
-  if (interactive) notify(interrupted);
   Input in = args['c'] ? Input(args['c']) : Input(fd, interactive);
   do {
     stopped = false;

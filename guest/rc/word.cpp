@@ -135,12 +135,6 @@ Words evaluate(const Node& word) {
 
 // --- Patterns.
 
-std::string plain(std::string_view marked) {
-  std::string s(marked);
-  std::erase(s, '\0');
-  return s;
-}
-
 // Whether the rune is in the class that begins the pattern: a-z_] or ~a-z_] for all
 // others. Takes the class off.
 static bool inclass(std::string_view& pattern, base::Rune rune) {
@@ -161,7 +155,7 @@ static bool inclass(std::string_view& pattern, base::Rune rune) {
   return in == want;
 }
 
-bool match(std::string_view pattern, std::string_view text) {
+static bool match(std::string_view pattern, std::string_view text) {
   while (!pattern.empty()) {
     if (pattern[0] != '\0') {
       if (text.empty() || text[0] != pattern[0]) return false;
@@ -183,9 +177,8 @@ bool match(std::string_view pattern, std::string_view text) {
   return text.empty();
 }
 
-bool matchany(const Words& patterns, size_t from, std::string_view text) {
-  return std::any_of(patterns.begin() + from, patterns.end(),
-                     [&](const std::string& pattern) { return match(pattern, text); });
+bool match(const Words& patterns, std::string_view text) {
+  return std::ranges::any_of(patterns, [&](const std::string& pattern) { return match(pattern, text); });
 }
 
 // Adds the files below dir that the pattern names, element by element.
@@ -208,12 +201,20 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
   }
 }
 
+std::string joined(const Words& words) {
+  std::string all;
+  for (const std::string& word : words) all += all.empty() ? word : ' ' + word;
+  return all;
+}
+
 Words expand(const Words& words) {
   Words all;
   for (const std::string& word : words) {
     size_t before = all.size();
     if (word.find('\0') != word.npos) files("", word, all);
-    if (all.size() == before) all.push_back(plain(word));
+    if (all.size() > before) continue;
+    all.push_back(word);
+    std::erase(all.back(), '\0');
   }
   return all;
 }
