@@ -171,10 +171,15 @@ void Devpermcheck(std::string_view owner, uint32_t perm, int omode) {
   if ((perm >> shift & wanted) != wanted) Error(Eperm);
 }
 
-ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen) {
+void Devopencheck(Chan& c, int omode, Table tab, DevgenFn gen) {
   Dir dir;
-  if (findself(*c, tab, gen, dir)) Devpermcheck(dir.Uid, dir.Mode, omode);
-  if (Isdir(*c) && omode != OREAD) Error(Eperm);
+  if (findself(c, tab, gen, dir)) Devpermcheck(dir.Uid, dir.Mode, omode);
+  if (Isdir(c) && omode != OREAD) Error(Eperm);
+  Openmode(omode);
+}
+
+ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen) {
+  Devopencheck(*c, omode, tab, gen);
   return Opened(std::move(c), omode);
 }
 

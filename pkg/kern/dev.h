@@ -89,6 +89,8 @@ std::optional<Walkqid> Devwalk(Chan& c, Names names, Table tab, DevgenFn gen);
 int64_t Devstat(Chan& c, Buffer buf, Table tab, DevgenFn gen);
 int64_t Devdirread(Chan& c, Buffer buf, Table tab, DevgenFn gen);
 ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen);
+// Raises unless Devopen would open c: for devices that must first claim something.
+void Devopencheck(Chan& c, int omode, Table tab, DevgenFn gen);
 // Raises "permission denied" unless up->User may open a file of this owner so.
 void Devpermcheck(std::string_view owner, uint32_t perm, int omode);
 int Openmode(int omode);  // the access mode without the flags; OEXEC reads

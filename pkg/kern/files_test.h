@@ -26,6 +26,12 @@ std::string failed(const Sysresult<T>& r) {
   return r.Error.text();
 }
 
+// Why a file cannot be opened, without its name.
+inline std::string refused(std::string_view name, int64_t mode) {
+  std::string error = failed(Sysopen(name, mode));
+  return error.substr(0, error.find(": '"));
+}
+
 // Another process of the caller's groups. Its end waits until the process is gone.
 class Process {
  public:

@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/error.h"
 #include "pkg/draw/draw.h"
@@ -56,6 +57,8 @@ extern void (*Mouseset)(Point p);                       // moves the host's poin
 struct Colour { uint32_t r, g, b; };
 extern Colour (*Getcolor)(uint32_t i);
 extern void (*Setcolor)(uint32_t i, Colour c);
+// Told when a draw has failed inside the engine; writes it to standard error.
+extern void (*Drawlogpanic)(std::string_view failure, std::string_view where);
 extern std::string (*Clipread)();
 extern int (*Clipwrite)(std::string_view text);         // bytes taken, or -1
 extern std::string (*Termctlread)();

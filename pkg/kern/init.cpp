@@ -21,9 +21,11 @@ void coresetup() {
   tick0 = std::chrono::steady_clock::now();
   Devtab = {
       &rootdevtab,
+      &consdevtab,
       &pipedevtab,
       &fsdevtab,
       &lfddevtab,
+      &kbddevtab,
       &cmddevtab,
       &envdevtab,
       &dupdevtab,

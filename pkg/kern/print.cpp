@@ -51,15 +51,18 @@ static void puthost(FILE* out, std::string_view text) {
   std::fflush(out);
 }
 
+void Showtext(std::string_view text) {
+  if (auto puts = Screenputs.load()) return puts(text);
+  puthost(stdout, text);
+}
+
 void Consputs(std::string_view text) {
   keep(text);
   Queue* reader = Kprintoq;
   if (reader && !Qisclosed(*reader)) {
     Qiwrite(*reader, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-  } else if (auto puts = Screenputs.load()) {
-    puts(text);
   } else {
-    puthost(stdout, text);
+    Showtext(text);
   }
 }
 

@@ -15,6 +15,9 @@ namespace kern {
 
 void Consputs(std::string_view text);
 
+// To the screen, or without one to the host's standard output.
+void Showtext(std::string_view text);
+
 // The last 16384 bytes of output, oldest first.
 std::string kmesg();
 
