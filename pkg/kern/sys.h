@@ -40,7 +40,7 @@ int Newfd(ChanRef c, int mode);  // the lowest free one; raises when there is no
 // The channel of a descriptor that allows this access (-1: any). chkmnt refuses
 // one that carries the messages of a mount.
 ChanRef Fdtochan(int64_t fd, int mode, bool chkmnt);
-bool fdclose(int64_t fd);  // false when it is not open
+bool fdclose(Fgrp& f, int64_t fd);  // false when it is not open
 
 // Posted services of one user belong to another from now on.
 void srvrenameuser(std::string_view from, std::string_view to);

@@ -103,9 +103,8 @@ ChanRef Fdtochan(int64_t fd, int mode, bool chkmnt) {
   return c;
 }
 
-bool fdclose(int64_t fd) {
+bool fdclose(Fgrp& f, int64_t fd) {
   ChanRef c;
-  Fgrp& f = *up->Fgrp;
   std::lock_guard lock(f.Lk);
   if (fd < 0 || fd > f.Maxfd) return false;
   std::swap(c, f.Fd[size_t(fd)].C);
@@ -115,7 +114,7 @@ bool fdclose(int64_t fd) {
 
 Sysint Sysclose(int64_t fd) {
   return syscall([&]() -> int64_t {
-    if (!fdclose(fd)) Error(Ebadfd);
+    if (!fdclose(*up->Fgrp, fd)) Error(Ebadfd);
     return 0;
   });
 }

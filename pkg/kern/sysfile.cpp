@@ -213,7 +213,7 @@ Sysint Sysmount(int64_t fd, int64_t afd, std::string_view onto, int64_t flag, st
       root = Mntattach(*server, authenticated.get(), spec, int(flag) & MCACHE);
     }
     attach(*root, onto, flag, spec);
-    fdclose(fd);
+    fdclose(*up->Fgrp, fd);
     return 0;
   });
 }
