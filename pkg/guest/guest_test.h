@@ -13,13 +13,17 @@ namespace guest {
 class GuestTest : public kern::KernTest {
  protected:
   static void SetUpTestSuite() {
-    for (const char* name : {"args", "empty", "scenes"}) addprogram(name);
-    kern::addbootfile("script", "#!/boot/args -x  'y\nthe rest\n", 0555);
-    kern::addbootfile("nested", "#!/boot/script\n", 0555);
-    kern::addbootfile("blank", "#! \t\n", 0555);
+    static const bool once = [] {
+      for (const char* name : {"args", "empty", "scenes"}) addprogram(name);
+      kern::addbootfile("script", "#!/boot/args -x  'y\nthe rest\n", 0555);
+      kern::addbootfile("nested", "#!/boot/script\n", 0555);
+      kern::addbootfile("blank", "#! \t\n", 0555);
+      return true;
+    }();
+    (void)once;
   }
 
-  // A program on a task of its own, and what it writes.
+  // A program on a task of its own; its descriptor 1 is a pipe.
   struct Running {
     ProcRef proc;
     std::future<std::string> status;
@@ -44,9 +48,9 @@ class GuestTest : public kern::KernTest {
     auto started = std::make_shared<std::promise<ProcRef>>();
     auto ended = std::make_shared<std::promise<std::string>>();
     kern::Kproc("guest", [=, out = fd[1]] {
-      kern::up->Fgrp = kern::Dupfgrp(kern::up->Fgrp.get());
-      kern::Sysdup(out, 1);
-      for (int64_t i = 2; i < 20; i++) kern::Sysclose(i);
+      kern::ChanRef pipe = kern::Fdtochan(out, kern::OWRITE, false);
+      kern::up->Fgrp = kern::Dupfgrp(nullptr);
+      kern::Sysdup(kern::Newfd(std::move(pipe), 0), 1);
       kern::Sysclose(0);
       auto p = Exec("/boot/" + argv[0], argv);
       if (!p) {

@@ -16,7 +16,7 @@ TEST_P(Scene, Plays) { EXPECT_EQ(play(GetParam()), ""); }
 
 INSTANTIATE_TEST_SUITE_P(All, Scene,
                          testing::Values("calls", "memory", "nodata", "processes", "alarms",
-                                         "repair", "floats", "semaphores", "sharing"),
+                                         "repair", "saved", "floats", "semaphores", "sharing"),
                          [](auto& info) { return std::string(info.param); });
 
 TEST_F(GuestTest, ScriptsGetTheirInterpretersArguments) {
@@ -63,6 +63,21 @@ TEST_F(GuestTest, NotesWithoutAHandlerEndTheProcess) {
   EXPECT_EQ(out.status.wait_for(10ms), std::future_status::timeout);
   out.proc->kill();
 }
+
+TEST_F(GuestTest, FiveNotesWaitAndAKillComesFirst) {
+  for (bool killed : {false, true}) {
+    Running p = start({"scenes", "collect"});
+    EXPECT_EQ(p.read(), "ready");
+    Pause();
+    std::this_thread::sleep_for(10ms);
+    for (const char* note : {"a", "b", "c", "d", "e", "f"}) p.proc->postnote(note);
+    if (killed) p.proc->kill();
+    Resume();
+    EXPECT_EQ(p.status.get(), killed ? "sys: killed" : "abcde");
+  }
+}
+
+TEST_F(GuestTest, ReturningFromNoNoteIsFatal) { EXPECT_EQ(play("suicide"), "Suicide"); }
 
 TEST_F(GuestTest, PausedProcessesStopAndGoOn) {
   Running p = start({"scenes", "ticker"});

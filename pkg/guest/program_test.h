@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <list>
 #include <string>
 
 #include "pkg/kern/dev.h"
@@ -11,9 +12,10 @@ namespace guest {
 
 // Makes /boot/NAME, before the kernel starts.
 inline void addprogram(const char* name) {
+  static auto& files = *new std::list<std::string>;  // the kernel reads them for ever
   std::ifstream file(std::string(GUEST_PROGRAMS "/") + name, std::ios::binary);
-  auto* bytes = new std::string(std::istreambuf_iterator<char>(file), {});
-  kern::addbootfile(name, *bytes, 0555);
+  std::istreambuf_iterator<char> from(file), end;
+  kern::addbootfile(name, files.emplace_back(from, end), 0555);
 }
 
 }  // namespace guest

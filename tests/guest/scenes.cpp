@@ -183,6 +183,44 @@ void repair() {
   CHECK(got == 1 && notes == 1);
 }
 
+// A handler may send the program elsewhere, with the interrupted place kept. Notes
+// can come again there, and in the end the program returns.
+uint32_t origin;
+
+void elsewhere(Ureg* at) {
+  notify(keep);
+  alarm(1);
+  CHECK(sleep(1000) == -1 && notes == 1);
+  at->pc = origin;
+  syscall(NOTED, NRSTR);
+}
+
+void saved() {
+  notify([](Ureg* at, const char*) {
+    origin = at->pc;
+    at->pc = uint32_t(elsewhere);
+    return NSAVE;
+  });
+  alarm(1);
+  CHECK(sleep(1000) == -1 && error() == "interrupted" && notes == 1);
+}
+
+void suicide() { syscall(NOTED, NRSTR); }
+
+// Ends with the texts of all notes that have come.
+void collect() {
+  static char all[64];
+  notify([](Ureg*, const char* text) {
+    all[notes] = text[0];
+    notes = notes + 1;
+    return NCONT;
+  });
+  print("ready");
+  while (notes == 0) sleep(1);
+  sleep(20);
+  exits(all);
+}
+
 // An alarm waits while the handler runs. The trap that comes then cannot.
 int* volatile wild = reinterpret_cast<int*>(0x20);
 
@@ -354,6 +392,9 @@ constexpr struct {
     {"execs", execs},
     {"alarms", alarms},
     {"repair", repair},
+    {"saved", saved},
+    {"suicide", suicide},
+    {"collect", collect},
     {"trapinhandler", trapinhandler},
     {"floats", floats},
     {"semaphores", semaphores},
