@@ -135,21 +135,19 @@ static std::string drivers() {
 static int64_t nanoseconds(auto time) {
   return std::chrono::duration_cast<std::chrono::nanoseconds>(time).count();
 }
-static int64_t sincestart() { return nanoseconds(std::chrono::steady_clock::now() - tick0); }
-static uint32_t ticks() { return uint32_t(sincestart() / 1'000'000); }
 
 static std::string timetext() {
   uint64_t s = Seconds();
-  return fmt::format("{:11} {:21} {:21} {:21} ", s, s * 1'000'000'000, ticks(), kFasthz);
+  return fmt::format("{:11} {:21} {:21} {:21} ", s, s * 1'000'000'000, Ticks(), kFasthz);
 }
 
 // As many of the four numbers as fit.
 static int64_t readbintime(Buffer buf) {
   const uint64_t fields[] = {
       uint64_t(nanoseconds(std::chrono::system_clock::now().time_since_epoch())),
-      ticks(),
+      Ticks(),
       kFasthz,
-      uint64_t(sincestart()),
+      uint64_t(nanoseconds(std::chrono::steady_clock::now() - tick0)),
   };
   size_t n = std::min(buf.size() / 8, std::size(fields));
   for (size_t i = 0; i < n; i++) base::putbe(&buf[8 * i], fields[i]);

@@ -32,14 +32,6 @@ struct Proc;
 
 // ---- Screen ----
 
-// What the draw device shows: part of a pixel store that it shares.
-struct Screen {
-  Rectangle r;
-  uint32_t chan;
-  int depth;
-  uint32_t width;  // words of 32 bits in a row
-  std::shared_ptr<memdraw::Memdata> data;
-};
 // The pixels of a new software screen, with their owner: they stay valid for as
 // long as somebody holds it.
 struct Pixels {
@@ -67,21 +59,18 @@ extern base::Err (*Termctlwrite)(std::string_view message);
 // Console text to the screen; null until the kernel's text window is there.
 extern std::atomic<void (*)(std::string_view text)> Screenputs;
 
-// Serialises all drawing into Gscreen. It knows its owner: text that the owner
-// prints is kept, and drawn when the lock is released.
+// Serialises all drawing into Gscreen. Whoever holds it may print: the text is drawn
+// when the lock is released.
 class Drawlocktype {
  public:
   void lock();
   bool try_lock();
   void unlock();
   bool mine() const;  // held by the calling task
-  // Keeps text for unlock(), when the calling task holds the lock.
-  bool keep(std::string_view text);
 
  private:
   QLock lock_;
   std::atomic<const void*> owner_ = nullptr;
-  std::string kept_;  // the owner's
 };
 extern Drawlocktype Drawlock;
 
@@ -91,8 +80,9 @@ extern memdraw::Memimage* Gscreen;  // the software screen, under Drawlock; null
 void Softscreeninit(Rectangle r, uint32_t chan);
 // Makes a new Gscreen and hands its pixels to Screenbuffer.
 void Softscreensize(Rectangle r, uint32_t chan);
-Screen Softattachscreen();
-void screenwin();  // draws the text window anew; Drawlock is held
+// The text window, under Drawlock: starts it on Gscreen, draws it anew.
+void Terminit();
+void screenwin();
 
 // Asks for a new screen size; applied by the kernel's resize process.
 void Screenresize(Rectangle r);

@@ -23,6 +23,7 @@ void coresetup() {
       &rootdevtab,
       &consdevtab,
       &pipedevtab,
+      &mousedevtab,
       &fsdevtab,
       &lfddevtab,
       &kbddevtab,

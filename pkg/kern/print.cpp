@@ -21,6 +21,7 @@ static constexpr size_t kLog = 16384;
 
 std::atomic<Queue*> Kprintoq = nullptr;
 std::atomic<void (*)(std::string_view)> Screenputs = nullptr;
+std::atomic<bool> panicking = false;
 
 // The valid bytes are always the first `size` ones, oldest first.
 static struct {
@@ -100,10 +101,9 @@ int Pprinttext(std::string_view text) {
 }
 
 void Panictext(std::string_view text) {
-  static std::atomic<bool> panicked = false;
   Kprintoq = nullptr;  // people shall see this one
   std::string line = fmt::format("panic: {}", text).substr(0, kLine);
-  if (!panicked.exchange(true)) Consputs(line + '\n');
+  if (!panicking.exchange(true)) Consputs(line + '\n');
   throw base::Panicked{"kern: " + line};
 }
 

@@ -25,6 +25,9 @@ std::string kmesg();
 // Null before the first open and after a panic; once set, it lives for ever.
 extern std::atomic<Queue*> Kprintoq;
 
+// Set by the first panic: from then on printing waits for nobody.
+extern std::atomic<bool> panicking;
+
 // To the host's standard error, and to the screen when there is one: for what
 // must not wait in a queue. At most 255 bytes.
 int Iprinttext(std::string_view text);

@@ -1,0 +1,232 @@
+// The kernel's text window: its messages and the console's text, on the screen
+// until programs draw over it.
+//
+// Whoever prints may hold Drawlock, or be in a kernel that is broken. So text is
+// put aside first, and drawn by the task that releases Drawlock next. Who prints
+// waits for that, unless it is that task itself, or the kernel has panicked.
+
+#include "pkg/kern/error.h"
+#include "pkg/kern/hooks.h"
+#include "pkg/kern/print.h"
+#include "pkg/kern/proc.h"
+#include "pkg/memdraw/memdraw.h"
+
+namespace kern {
+
+using namespace memdraw;
+
+namespace {
+
+class Term {
+ public:
+  Term(Memsubfont font) : font_(std::move(font)) {}
+
+  void add(std::string_view text) {
+    std::scoped_lock lock(addedlock_);
+    added_ += text;
+  }
+
+  // The rest is done under Drawlock.
+  void drawwindow();
+  void drawadded();
+
+ private:
+  std::string takeadded() {
+    std::scoped_lock lock(addedlock_);
+    return std::exchange(added_, {});
+  }
+  void drawtext(std::string_view text);
+  void drawchar(std::string_view text);
+  void advance(int64_t width);
+  void newline();
+  void linestart();
+  void scroll();
+  void clear(const Rectangle& r);
+
+  const Memsubfont font_;
+  const int64_t height_ = font_.Height;  // of a line
+  const int64_t blank_ = Memsubfontwidth(font_, " ").X;
+
+  Lock addedlock_;
+  std::string added_;  // not drawn yet
+
+  Rectangle area_;  // whole lines
+  Point pos_;       // of the next character
+  std::string partial_;  // the first bytes of a character
+  Rectangle changed_;    // not shown yet; may be empty
+
+  // Where each character of the line begins, for backspace.
+  static constexpr size_t kMostchars = 1024;
+  std::vector<int64_t> starts_;
+};
+
+void paint(const Rectangle& r, Memimage* colour) {
+  Memimagedraw(Gscreen, r, colour, ZP, nullptr, ZP, S);
+}
+
+// ---- The window ----
+
+void Term::drawwindow() {
+  const Rectangle all = Gscreen->Clipr;
+  Memfillcolor(Gscreen, 0x444488FF);
+  const Rectangle frame = Insetrect(all, 20);
+  paint(frame, Memblack);
+  const Rectangle panel = Insetrect(frame, 4);
+  paint(panel, Memwhite);
+
+  // The title. A small window shows a part of it.
+  auto grey = Allocmemimage(Rect(0, 0, 1, 1), GREY8);
+  if (!grey) return;
+  (*grey)->Flags |= Frepl;
+  (*grey)->Clipr = all;
+  Memfillcolor(grey->get(), 0xAAAAAAFF);
+  Gscreen->Clipr = panel;
+  paint({panel.Min, {panel.Max.X, panel.Min.Y + height_ + 11}}, grey->get());
+  area_ = Insetrect(panel, 5);
+  Memimagestring(Gscreen, area_.Min + Point{10, 0}, Memblack, ZP, font_, " Plan 9 Console ");
+  Gscreen->Clipr = all;
+
+  area_.Min.Y += height_ + 6;
+  area_.Max.Y = area_.Min.Y + std::max<int64_t>(Dy(area_) / height_, 0) * height_;
+  pos_ = area_.Min;
+  starts_.clear();
+  Flushmemscreen(Gscreen->R);
+
+  takeadded();  // the messages have it
+  drawtext(kmesg());
+}
+
+// ---- Text ----
+
+void Term::drawadded() {
+  std::string text = takeadded();
+  if (!text.empty()) drawtext(text);
+}
+
+// The bytes of a character, by its first one.
+size_t length(uint8_t first) { return first < 0x80 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2; }
+
+void Term::drawtext(std::string_view text) {
+  if (Dy(area_) == 0) return;
+  // A guest whose draw releases the lock does not pay for this.
+  const int64_t allowance = std::exchange(Allowance, Unlimited);
+  const Rectangle clip = std::exchange(Gscreen->Clipr, area_);
+  for (char byte : text) {
+    partial_ += byte;
+    if (partial_.size() < length(uint8_t(partial_[0]))) continue;
+    drawchar(partial_);
+    partial_.clear();
+  }
+  Gscreen->Clipr = clip;
+  Allowance = allowance;
+  if (Dx(changed_) > 0) Flushmemscreen(std::exchange(changed_, ZR));
+}
+
+void Term::drawchar(std::string_view text) {
+  if (starts_.size() == kMostchars) starts_.clear();
+  switch (text[0]) {
+    case '\b':
+      if (starts_.empty()) return;
+      clear({{starts_.back(), pos_.Y}, {pos_.X, pos_.Y + height_}});
+      pos_.X = starts_.back();
+      starts_.pop_back();
+      return;
+    case '\t':
+      return advance((8 - (pos_.X - area_.Min.X) / blank_ % 8) * blank_);
+    case '\n':
+      return newline();
+    case '\r':
+      return linestart();
+  }
+  int64_t width = Memsubfontwidth(font_, text).X;
+  if (pos_.X >= area_.Max.X - width) newline();
+  const Point start = pos_;
+  advance(width);
+  Memimagestring(Gscreen, start, Memblack, ZP, font_, text);
+}
+
+void Term::advance(int64_t width) {
+  starts_.push_back(pos_.X);
+  clear({pos_, pos_ + Point{width, height_}});
+  pos_.X += width;
+}
+
+void Term::newline() {
+  if (pos_.Y + height_ >= area_.Max.Y) scroll();
+  pos_.Y += height_;
+  linestart();
+}
+
+void Term::linestart() {
+  starts_.clear();
+  pos_.X = area_.Min.X;
+}
+
+// Several lines at once, since moving the pixels takes the time.
+void Term::scroll() {
+  const int64_t up = std::min(8 * height_, Dy(area_));
+  const Point rest = {area_.Max.X, area_.Max.Y - up};
+  Memimagedraw(Gscreen, {area_.Min, rest}, Gscreen, area_.Min + Point{0, up}, nullptr, ZP, S);
+  clear({{area_.Min.X, rest.Y}, area_.Max});
+  changed_ = area_;
+  pos_.Y -= up;
+}
+
+void Term::clear(const Rectangle& r) {
+  paint(r, Memwhite);
+  if (Dx(changed_) > 0) Combinerect(&changed_, r);
+  else changed_ = r;
+}
+
+Term* term = nullptr;
+
+void termscreenputs(std::string_view text) {
+  term->add(text);
+  if (Drawlock.mine()) return;
+  if (!panicking) Drawlock.lock();
+  else if (!Drawlock.try_lock()) return;
+  Drawlock.unlock();
+}
+
+}  // namespace
+
+void Terminit() {
+  auto font = Getmemdefont();
+  if (!font) Panic("no font: {}", font.err().text());
+  term = new Term(std::move(*font));
+  screenwin();
+  Screenputs = termscreenputs;
+  Kproc("resize", [] {
+    Procleave();  // it needs no files, and would keep those of the caller open
+    resizeproc();
+  });
+}
+
+void screenwin() { term->drawwindow(); }
+
+// ---- The lock ----
+
+static thread_local char task;  // its address tells the tasks apart
+
+void Drawlocktype::lock() {
+  lock_.lock();
+  owner_ = &task;
+}
+
+bool Drawlocktype::try_lock() {
+  if (!lock_.try_lock()) return false;
+  owner_ = &task;
+  return true;
+}
+
+void Drawlocktype::unlock() {
+  if (term) term->drawadded();
+  owner_ = nullptr;
+  lock_.unlock();
+}
+
+bool Drawlocktype::mine() const { return owner_ == &task; }
+
+constinit Drawlocktype Drawlock;
+
+}  // namespace kern
