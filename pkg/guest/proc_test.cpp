@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "pkg/guest/guest_test.h"
+#include "tests/guest/compute.h"
 
 namespace guest {
 namespace {
@@ -23,6 +24,10 @@ TEST_F(GuestTest, ScriptsGetTheirInterpretersArguments) {
   Running p = start({"scenes", "execs"});
   EXPECT_EQ(p.status.get(), "");
   EXPECT_EQ(p.readall(), "/boot/args\n-x\n'y\n/boot/script\none\nit's two\n1 open\n");
+}
+
+TEST_F(GuestTest, ComputesAsTheHostDoes) {
+  EXPECT_EQ(start({"scenes", "computes"}).readall(), std::to_string(compute()));
 }
 
 TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {

@@ -1,8 +1,7 @@
 // scenes NAME: what a program may expect of the system, one scene at a time.
 
-#include <span>
-
 #include "tests/guest/check.h"
+#include "tests/guest/compute.h"
 
 extern "C" char _data[];  // where the data segment begins
 
@@ -323,6 +322,12 @@ void rounds() {
   }
 }
 
+void computes() {
+  char text[20];
+  char* end = std::to_chars(text, std::end(text), compute()).ptr;
+  print({text, end});
+}
+
 void naps() {
   for (int i = 0; i < 1'000'000; i++) sleep(0);
 }
@@ -338,28 +343,30 @@ void blockedread() {
   read(fd[0], &c, 1);
 }
 
-// A file whose server answers everything but a read.
+// A 9P server that answers everything but a read, with a file wherever one is looked for.
+void mute(int fd) {
+  enum : uint8_t { Tversion = 100, Tattach = 104, Twalk = 110, Topen = 112, Tread = 116 };
+  uint8_t m[8300];  // size, type and tag take seven bytes; a qid has 13
+  while (read(fd, m, sizeof m) > 0) {
+    uint8_t type = m[4]++;
+    if (type == Tread) continue;
+    if (type != Tversion) {
+      for (int i = 7; i < 40; i++) m[i] = 0;
+      m[0] = type == Tattach ? 7 + 13 : type == Twalk ? 7 + 2 + 13 : type == Topen ? 7 + 13 + 4 : 7;
+      m[1] = 0;
+      if (type == Tattach) m[7] = 0x80;       // a folder
+      if (type == Twalk) m[7] = m[9 + 5] = 1;  // one qid, with the path 1
+    }
+    write(fd, m, m[0]);
+  }
+}
+
 void blockedfile() {
   int fd[2];
   pipe(fd);
   spawn(RFFDG | RFNOWAIT, [&] {
-    enum : uint8_t { Tversion = 100, Tattach = 104, Twalk = 110, Topen = 112, Tread = 116 };
     close(fd[0]);
-    uint8_t m[8300];
-    while (read(fd[1], m, sizeof m) > 0) {
-      constexpr uint8_t qidsize = 13, tagend = 7;
-      if (m[4] == Tread) continue;
-      if (m[4] != Tversion) {
-        uint8_t type = m[4], size = tagend;
-        for (uint8_t& b : std::span(m).subspan(tagend, 32)) b = 0;
-        if (type == Tattach) m[tagend] = 0x80, size += qidsize;
-        if (type == Twalk) m[tagend] = m[tagend + 10] = 1, size += 2 + qidsize;
-        if (type == Topen) size += qidsize + 4;
-        m[0] = size, m[1] = m[2] = m[3] = 0;
-      }
-      m[4]++;
-      write(fd[1], m, m[0]);
-    }
+    mute(fd[1]);
   });
   close(fd[1]);
   rfork(RFNAMEG);
@@ -368,6 +375,7 @@ void blockedfile() {
   CHECK(file >= 0);
   read(file, fd, 1);
 }
+
 void blockedsemaphore() {
   int never = 0;
   semacquire(&never);
@@ -400,6 +408,7 @@ constexpr struct {
     {"semaphores", semaphores},
     {"sharing", sharing},
     {"rounds", rounds},
+    {"computes", computes},
     {"naps", naps},
     {"ticker", ticker},
     {"blockedread", blockedread},
