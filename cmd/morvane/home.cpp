@@ -1,0 +1,121 @@
+// The root's archive may come from anywhere. Its tree holds only names that lead
+// down, so what is copied for a new user stays inside the home.
+
+#include "cmd/morvane/home.h"
+
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+
+#include "base/text.h"
+#include "cmd/morvane/embedded_root.h"
+#include "pkg/fs9p/zip.h"
+
+namespace fs = std::filesystem;
+using base::Err;
+using base::Result;
+
+static Err hosterror(std::string_view name, int error) {
+  return base::errorf("{}: {}", name, base::hosterror(error));
+}
+
+Result<std::string> datadir() {
+  const char* data = getenv("XDG_DATA_HOME");
+  if (data && data[0] == '/') return std::string(data) + "/Morvane";
+  const char* home = getenv("HOME");
+  if (!home || !*home) {
+    const passwd* user = getpwuid(getuid());
+    home = user ? user->pw_dir : nullptr;
+  }
+  if (!home || !*home) return Err("the host user has no home folder");
+  return std::string(home) + "/.local/share/Morvane";
+}
+
+Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name) {
+  if (name == "-") {
+    if (embeddedroot().empty())
+      return Err("no root built in: install the ARM cross compiler and build again, or name a root");
+    return fs9p::openzip(embeddedroot());
+  }
+  if (name.ends_with(".zip")) return fs9p::openzip(name);
+  return std::shared_ptr<fs9p::Tree>();
+}
+
+static Err writefile(const std::string& name, const fs9p::Contents& data, mode_t mode) {
+  int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode);
+  if (fd < 0) return hosterror(name, errno);
+  Err err;
+  for (size_t at = 0; at < data.size() && !err;) {
+    ssize_t n = write(fd, data.data() + at, data.size() - at);
+    if (n >= 0) at += size_t(n);
+    else if (errno != EINTR) err = hosterror(name, errno);
+  }
+  if (close(fd) < 0 && !err) err = hosterror(name, errno);
+  return err;
+}
+
+// Copies the folder `from` of the tree to `to`, which does not exist yet.
+static Err copyfolder(fs9p::Tree& root, const std::string& from, const std::string& to) {
+  if (mkdir(to.c_str(), 0777) < 0) return hosterror(to, errno);
+  auto info = root.stat(from);
+  if (!info || !info->dir) return {};
+  auto names = root.list(from);
+  if (!names) return names.err();
+  for (const std::string& name : *names) {
+    std::string source = from + "/" + name, target = to + "/" + name;
+    auto entry = root.stat(source);
+    if (!entry) continue;
+    Err err;
+    if (entry->dir) {
+      err = copyfolder(root, source, target);
+    } else if (auto data = root.read(source)) {
+      err = writefile(target, *data, entry->perm | 0600);
+    } else {
+      err = base::wrap(source, data.err());
+    }
+    if (err) return err;
+  }
+  return {};
+}
+
+Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
+  std::error_code failed;
+  fs::create_directories(usr, failed);
+  if (failed) return hosterror(usr, failed.value());
+
+  fs::path home = fs::path(usr) / user, half = fs::path(usr) / ("." + user + ".new");
+  if (fs::exists(home, failed)) return {};
+  if (failed) return hosterror(home.string(), failed.value());
+
+  fs::remove_all(half, failed);
+  if (Err err = copyfolder(root, "usr/glenda", half)) return err;
+  fs::rename(half, home, failed);
+  return failed ? hosterror(home.string(), failed.value()) : Err();
+}
+
+static std::mutex tempmu;
+static std::string& temp() {  // under tempmu
+  static auto* folder = new std::string;
+  return *folder;
+}
+
+Result<std::string> maketemp() {
+  std::error_code failed;
+  fs::path dir = fs::temp_directory_path(failed);
+  std::string name = (failed ? "/tmp" : dir) / "Morvane-tmp-XXXXXX";
+  std::lock_guard lock(tempmu);
+  if (!mkdtemp(name.data())) return hosterror(name, errno);
+  return temp() = name;
+}
+
+void removetemp() {
+  std::lock_guard lock(tempmu);
+  std::error_code failed;
+  if (!temp().empty()) fs::remove_all(std::exchange(temp(), ""), failed);
+}
