@@ -26,6 +26,7 @@ void coresetup() {
       &mousedevtab,
       &fsdevtab,
       &lfddevtab,
+      &audiodevtab,
       &kbddevtab,
       &cmddevtab,
       &envdevtab,
