@@ -1,0 +1,177 @@
+#include "pkg/ip/ip.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "base/bytes.h"
+
+namespace ip {
+
+static constexpr uint8_t V4prefix[IPv4off] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+
+bool Isv4(const Addr& a) { return std::equal(std::begin(V4prefix), std::end(V4prefix), a.begin()); }
+
+Addr V4tov6(std::span<const uint8_t, 4> v4) {
+  Addr a;
+  std::ranges::copy(v4, std::ranges::copy(V4prefix, a.begin()).out);
+  return a;
+}
+
+// ---- Texts ----
+
+static std::string dotted(const uint8_t* p) { return fmt::format("{}.{}.{}.{}", p[0], p[1], p[2], p[3]); }
+
+static std::string common(const Addr& a) {
+  if (Isv4(a)) return dotted(&a[IPv4off]);
+
+  // "::" stands for the longest run of zeros, the first of equal ones.
+  constexpr int kGroups = 8;
+  auto group = [&](int i) { return base::be<uint16_t>(&a[size_t(i) * 2]); };
+  int from = kGroups, to = kGroups;
+  for (int i = 0, end; i < kGroups; i = end + 1) {
+    for (end = i; end < kGroups && group(end) == 0;) end++;
+    if (end - i > to - from) from = i, to = end;
+  }
+
+  std::string text;
+  for (int i = 0; i < kGroups; i++) {
+    if (i == from) {
+      text += "::";
+      i = to - 1;
+    } else {
+      text += fmt::format("{}{:x}", i == 0 || i == to ? "" : ":", group(i));
+    }
+  }
+  return text;
+}
+
+// The length of a prefix, when the mask is one: ones up to a place, zeros from there.
+static std::string mask(const Addr& m) {
+  size_t i = size_t(std::ranges::find_if(m, [](uint8_t b) { return b != 0xFF; }) - m.begin());
+  if (i == m.size()) return "/128";
+  int ones = std::countl_one(m[i]);
+  bool prefix = m[i] == uint8_t(0xFF00 >> ones) &&
+                std::all_of(m.begin() + ptrdiff_t(i) + 1, m.end(), [](uint8_t b) { return b == 0; });
+  return prefix ? fmt::format("/{}", 8 * i + size_t(ones)) : common(m);
+}
+
+std::string Eipfmt(char verb, std::span<const uint8_t> p) {
+  auto address = [&] {
+    Addr a{};
+    std::copy_n(p.begin(), std::min(p.size(), a.size()), a.begin());
+    return a;
+  };
+  if (verb == 'I') return common(address());
+  if (verb == 'M') return mask(address());
+  if (verb == 'V' && p.size() >= 4) return dotted(p.data());
+  if (verb == 'E' && p.size() >= 6) return fmt::format("{:02x}", fmt::join(p.first(6), ""));
+  return "(eipfmt)";
+}
+
+// ---- Reading ----
+
+static int digit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  c |= 0x20;
+  return c >= 'a' && c <= 'z' ? c - 'a' + 10 : 36;
+}
+
+struct Number {
+  uint64_t value;
+  size_t end;  // 0: there is none
+};
+
+// A number as C reads it, in base 16 or, for 0, in the base that its prefix names.
+static Number strtoul(std::string_view s, int base) {
+  auto at = [&](size_t i) { return i < s.size() ? s[i] : '\0'; };
+  size_t i = 0;
+  while (at(i) == ' ' || (at(i) >= '\t' && at(i) <= '\r')) i++;
+  bool minus = at(i) == '-';
+  if (minus || at(i) == '+') i++;
+  if (at(i) == '0' && (at(i + 1) | 0x20) == 'x' && digit(at(i + 2)) < 16) {
+    base = 16;
+    i += 2;
+  } else if (base == 0) {
+    base = at(i) == '0' ? 8 : 10;
+  }
+
+  size_t first = i;
+  uint64_t v = 0;
+  bool over = false;
+  for (; i < s.size() && digit(s[i]) < base; i++) {
+    over |= __builtin_mul_overflow(v, uint64_t(base), &v);
+    over |= __builtin_add_overflow(v, uint64_t(digit(s[i])), &v);
+  }
+  if (i == first) return {0, 0};
+  if (over) v = UINT64_MAX;
+  return {minus ? -v : v, i};
+}
+
+size_t V4parseip(std::span<uint8_t, 4> to, std::string_view from) {
+  size_t parts = 0, at = 0;
+  while (parts < 4 && at < from.size() && from[at]) {
+    Number n = strtoul(from.substr(at), 0);
+    to[parts++] = uint8_t(n.value);
+    at += n.end;
+    if (at < from.size() && from[at] == '.') at++;
+  }
+  // 10.1 is 10.0.0.1, and 128.1.2 is 128.1.0.2.
+  const std::array<uint8_t, 4> n = {to[0], to[1], to[2], to[3]};
+  auto set = [&](std::array<uint8_t, 4> all) { std::ranges::copy(all, to.begin()); };
+  if (n[0] < 0x80 && parts == 2) set({n[0], 0, 0, n[1]});
+  if (n[0] < 0x80 && parts == 3) set({n[0], 0, n[1], n[2]});
+  if (n[0] >= 0x80 && n[0] < 0xC0 && parts == 3) set({n[0], n[1], 0, n[2]});
+  return at;
+}
+
+int64_t Parseip(Addr& to, std::string_view from) {
+  from = from.substr(0, from.find('\0'));
+  auto at = [&](size_t i) { return i < from.size() ? from[i] : '\0'; };
+  auto delimiter = [&](size_t i) { return at(i) != '.' && at(i) != ':' && digit(at(i)) == 36; };
+  auto fail = [&] {
+    to.fill(0);
+    return -1;
+  };
+
+  to.fill(0);
+  size_t i = 0, p = 0, elision = 0;
+  bool v4 = true;
+  while (i < to.size() && (at(p) == '.' || at(p) == ':' || digit(at(p)) < 16)) {
+    size_t part = p;
+    Number x = strtoul(from.substr(p), 16);
+    p += x.end;
+    if (at(p) == '.' || (p == from.size() && i == 0)) {  // the rest is IPv4
+      if (i > IPv4off) return fail();
+      p = part + V4parseip(std::span<uint8_t, 4>(&to[i], 4), from.substr(part));
+      i += 4;
+      break;
+    }
+    if (uint32_t(x.value) > 0xFFFF || (at(p) != ':' && !delimiter(p))) return fail();
+    base::putbe(&to[i], uint16_t(x.value));
+    if (at(p) == ':') {
+      v4 = false;
+      if (at(++p) == ':') {
+        if (elision) return fail();
+        elision = i + 2;
+        p++;
+      }
+    } else if (p == part) {
+      break;
+    }
+    i += 2;
+  }
+  if (p == 0 || !delimiter(p)) return fail();
+
+  // What follows the "::" belongs to the end.
+  if (i < to.size()) {
+    std::copy_backward(&to[elision], &to[i], to.end());
+    std::fill_n(&to[elision], to.size() - i, 0);
+  }
+  if (!v4) return 6;
+  to[10] = to[11] = 0xFF;
+  return base::be<uint32_t>(&to[IPv4off]);
+}
+
+}  // namespace ip
