@@ -27,9 +27,10 @@ struct Kernel {
   int repeats;
 };
 // In the order of the program's table.
-constexpr Kernel kernels[] = {{"integer/sort", 400},  {"integer/crc", 4000},  {"integer/hash", 2000},
-                              {"integer/search", 4000}, {"integer/unpack", 4000}, {"float/matrix", 400},
-                              {"float/filter", 1000},  {"float/fractal", 300},  {"calls", 600}};
+constexpr Kernel kernels[] = {
+    {"integer/sort", 400},    {"integer/crc", 4000},    {"integer/hash", 2000},
+    {"integer/search", 4000}, {"integer/unpack", 4000}, {"float/matrix", 400},
+    {"float/filter", 1000},   {"float/fractal", 300},   {"calls", 600}};
 
 // Processor time of this process and the children it has waited for: others may be busy.
 double milliseconds(const auto& work) {
@@ -38,7 +39,8 @@ double milliseconds(const auto& work) {
     for (int who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
       rusage r;
       getrusage(who, &r);
-      for (timeval t : {r.ru_utime, r.ru_stime}) ms += double(t.tv_sec) * 1e3 + double(t.tv_usec) / 1e3;
+      for (timeval t : {r.ru_utime, r.ru_stime})
+        ms += double(t.tv_sec) * 1e3 + double(t.tv_usec) / 1e3;
     }
     return ms;
   };
@@ -54,7 +56,8 @@ uint32_t qemu(const std::string& kernel, const std::string& repeats) {
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_adddup2(&files, ends[1], 1);
-  const char* args[] = {"qemu-arm", "-cpu", "cortex-a15", ARM_PROGRAM, kernel.c_str(), repeats.c_str(), nullptr};
+  const char* args[] = {"qemu-arm",     "-cpu",          "cortex-a15", ARM_PROGRAM,
+                        kernel.c_str(), repeats.c_str(), nullptr};
   pid_t pid;
   int err = posix_spawnp(&pid, args[0], &files, nullptr, const_cast<char**>(args), environ);
   posix_spawn_file_actions_destroy(&files);
@@ -122,7 +125,8 @@ void beside(benchmark::State& state, const Kernel& kernel) {
   for (auto _ : state) {
     uint32_t a = 0, b = 0;
     mine += milliseconds([&] { a = ours(letter, repeats, &memory); });
-    theirs += milliseconds([&] { b = qemu(letter, repeats); }) - milliseconds([&] { qemu(letter, "0"); });
+    theirs +=
+        milliseconds([&] { b = qemu(letter, repeats); }) - milliseconds([&] { qemu(letter, "0"); });
     if (a != b) return state.SkipWithError("results differ");
   }
   state.counters["ours_ms"] = mine / double(state.iterations());

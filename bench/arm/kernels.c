@@ -74,8 +74,8 @@ static u32 hash(int n) {
     for (int at = 0; at < (int)sizeof text; at += 64) {
       u32 w[64], s[8];
       for (int i = 0; i < 16; i++)
-        w[i] = (u32)text[at + 4 * i] << 24 | text[at + 4 * i + 1] << 16 | text[at + 4 * i + 2] << 8 |
-               text[at + 4 * i + 3];
+        w[i] = (u32)text[at + 4 * i] << 24 | text[at + 4 * i + 1] << 16 |
+               text[at + 4 * i + 2] << 8 | text[at + 4 * i + 3];
       for (int i = 16; i < 64; i++) {
         u32 a = w[i - 15], b = w[i - 2];
         w[i] = w[i - 16] + w[i - 7] + (rotr(a, 7) ^ rotr(a, 18) ^ a >> 3) +
@@ -84,8 +84,10 @@ static u32 hash(int n) {
       for (int i = 0; i < 8; i++) s[i] = h[i];
       for (int i = 0; i < 64; i++) {
         u32 a = s[0], e = s[4];
-        u32 t = s[7] + (rotr(e, 6) ^ rotr(e, 11) ^ rotr(e, 25)) + ((e & s[5]) ^ (~e & s[6])) + k[i] + w[i];
-        u32 u = (rotr(a, 2) ^ rotr(a, 13) ^ rotr(a, 22)) + ((a & s[1]) ^ (a & s[2]) ^ (s[1] & s[2]));
+        u32 t = s[7] + (rotr(e, 6) ^ rotr(e, 11) ^ rotr(e, 25)) + ((e & s[5]) ^ (~e & s[6])) +
+                k[i] + w[i];
+        u32 u =
+            (rotr(a, 2) ^ rotr(a, 13) ^ rotr(a, 22)) + ((a & s[1]) ^ (a & s[2]) ^ (s[1] & s[2]));
         s[7] = s[6], s[6] = s[5], s[5] = e, s[4] = s[3] + t;
         s[3] = s[2], s[2] = s[1], s[1] = a, s[0] = t + u;
       }
@@ -230,7 +232,8 @@ static u32 calls(int n) {
 }
 
 u32 run(u32 kernel, u32 n) {
-  static u32 (*const kernels[])(int) = {sort, crc, hash, search, unpack, matrix, filter, fractal, calls};
+  static u32 (*const kernels[])(int) = {sort,   crc,    hash,    search, unpack,
+                                        matrix, filter, fractal, calls};
   seed = 2463534242u;
   return kernels[kernel](n);
 }

@@ -8,13 +8,22 @@
 namespace arm {
 
 // An opcode of data processing, as the instruction encodes it.
-enum Opcode : uint8_t { And, Eor, Sub, Rsb, Add, Adc, Sbc, Rsc, Tst, Teq, Cmp, Cmn, Orr, Mov, Bic, Mvn };
+enum Opcode : uint8_t {
+  And, Eor, Sub, Rsb, Add, Adc, Sbc, Rsc, Tst, Teq, Cmp, Cmn, Orr, Mov, Bic, Mvn
+};
 
 constexpr bool writes(unsigned op) { return op >> 2 != 2; }           // not TST, TEQ, CMP, CMN
 constexpr bool logical(unsigned op) { return 0xF303 >> op & 1; }      // C from the shifter, V kept
 constexpr bool carries(unsigned op) { return op >= Adc && op <= Rsc; }  // reads C
 
+// The operations that neither read the carry nor only compare, except MVN.
+constexpr Opcode operations[] = {And, Eor, Sub, Rsb, Add, Orr, Mov, Bic};
+
 enum Shift : uint8_t { Lsl, Lsr, Asr, Ror };
+
+// The second operand: an immediate, a register, or (Shifted + the type of shift) a
+// register shifted by an amount.
+enum Form : unsigned { Immediate, Plain, Shifted };
 
 // A value with the carry and overflow that made it.
 struct Sum {

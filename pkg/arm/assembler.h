@@ -6,7 +6,9 @@
 
 namespace arm {
 
-enum Host : int8_t { rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15 };
+enum Host : int8_t {
+  rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15
+};
 
 // An operand: a register, or memory at a register plus an offset, and plus another
 // register times a power of two if there is one.
@@ -26,8 +28,9 @@ enum AluOp : uint8_t { ADD, OR, ADC, SBB, AND, SUB, XOR, CMP };
 // Those with one operand: 0xF7 and 0xC1 (shifts).
 enum UnaryOp : uint8_t { NOT = 2, NEG };
 enum ShiftOp : uint8_t { ROL, ROR, SHL = 4, SHR, SAR = 7 };
-// Conditions of jumps and sets; the lowest bit negates.
-enum Cc : uint8_t { O, NO, BL_, AE, E, NE, BE, A, S, NS, P, NP, L, GE, LE, G };
+// Conditions of jumps and sets; the lowest bit negates. CY is the carry, which is also
+// "below" after a comparison.
+enum Cc : uint8_t { O, NO, CY, NC, E, NE, BE, A, S, NS, P, NP, L, GE, LE, G };
 
 // Floating-point operations, by the second byte of their code.
 enum Sse : uint8_t {
@@ -49,15 +52,17 @@ class Assembler {
     modrm(0xC7, 0, to);
     u32(imm);
   }
-  void mov64(Host to, Place from) { modrm(0x8B, to, from, Wide); }
   void lea(Host to, Place address) { modrm(0x8D, to, address); }
+
+  void mov64(Host to, Place from) { modrm(0x8B, to, from, Wide); }
   void mov64(Host to, Host from) { mov64(to, Place{from}); }
-  void store64(Place to, Host from) { modrm(0x89, from, to, Wide); }
   void mov64(Host to, uint64_t imm) {
     byte(0x48 | to >> 3), byte(0xB8 | (to & 7));
     u64(imm);
   }
-  void mov64(Host to, const void* imm) { mov64(to, uint64_t(imm)); }
+  void mov64(Host to, const void* imm) { mov64(to, reinterpret_cast<uint64_t>(imm)); }
+  void store64(Place to, Host from) { modrm(0x89, from, to, Wide); }
+
   void alu(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from); }
   void alu(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, None); }
   void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
@@ -70,14 +75,15 @@ class Assembler {
   void shiftCl(ShiftOp op, Host reg) { modrm(0xD3, op, {reg}); }
   void test(Host a, Host b) { modrm(0x85, a, {b}); }
   void set(Cc cc, Place to) { modrm(0x90 | cc, 0, to, Two | Byte); }
-  void imul(Host to, Place from, bool wide = false) { modrm(0xAF, to, from, wide ? Two | Wide : Two); }
+  void complement() { byte(0xF5); }  // of the carry
+
+  void imul(Host to, Place from) { modrm(0xAF, to, from, Two); }
+  void imul64(Host to, Place from) { modrm(0xAF, to, from, Two | Wide); }
   void scale(Host to, Place from, uint32_t imm) {
     modrm(0x69, to, from);
     u32(imm);
   }
   void signextend(Host to, Place from) { modrm(0x63, to, from, Wide); }  // 32 to 64 bits
-
-  void complement() { byte(0xF5); }  // of the carry
 
   // Bytes and halfwords, with zeros or the sign in front.
   enum Extension : uint8_t { ZeroByte = 0xB6, ZeroHalf, SignByte = 0xBE, SignHalf };

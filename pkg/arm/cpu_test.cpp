@@ -66,7 +66,10 @@ TEST(Run, ReturnsFaultsAndUndefinedInstructions) {
 
 TEST(Run, EndsSoonOncePending) {
   Machine m({Loop});
-  std::thread other([&] { m.Pending = true; });
+  std::thread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));  // the loop gets hot
+    m.Pending = true;
+  });
   EXPECT_EQ(m.Run([] { return true; }).text(), "");
   other.join();
 }

@@ -5,6 +5,7 @@
 
 #include "pkg/arm/decode.h"
 
+#include <algorithm>
 #include <bit>
 
 #include "pkg/arm/alu.h"
@@ -14,10 +15,7 @@ namespace arm {
 
 namespace {
 
-// The second operand of data processing; a shifted one is S + the type of shift.
-enum Form { I, R, S };
-
-// The place of an opcode among the operations that need no carry, or -1.
+// The place of an opcode among `operations`, or -1.
 constexpr int8_t simple[] = {0, 1, 2, 3, 4, -1, -1, -1, -1, -1, -1, -1, 5, 6, 7, -1};
 
 uint32_t& r(CPU& c, uint8_t offset) { return word(c.R, offset); }
@@ -30,9 +28,9 @@ uint32_t opuncond(CPU& c, dop& d, uint32_t pc) {
 template <Form form>
 uint32_t opdata(CPU& c, dop& d, uint32_t pc) {
   unsigned op = bits(d.w, 21, 4);
-  Sum y = form == I   ? Sum{d.imm, bits(d.w, 8, 4) ? d.imm >> 31 != 0 : c.C}
-          : form == R ? Sum{r(c, d.rm), c.C}
-                      : shift(r(c, d.rm), bits(d.w, 5, 2), d.sh);
+  Sum y = form == Immediate ? Sum{d.imm, bits(d.w, 8, 4) ? d.imm >> 31 != 0 : c.C}
+          : form == Plain   ? Sum{r(c, d.rm), c.C}
+                            : shift(r(c, d.rm), bits(d.w, 5, 2), d.sh);
   Sum sum = alu(op, r(c, d.rn), y.v, c.C);
   if (writes(op)) r(c, d.rd) = sum.v;
   if (bit(d.w, 20)) {
@@ -120,24 +118,26 @@ uint32_t opblock(CPU& c, dop& d, uint32_t pc) {
   return pc + 4;
 }
 
+// The form counts its type of shift.
 void dataproc(dop& d, unsigned form) {
-  static constexpr Handler handlers[] = {opdata<I>, opdata<R>, opdata<S>};
-  unsigned op = bits(d.w, 21, 4), type = form == S ? bits(d.w, 5, 2) : 0;
-  d.fn = handlers[form];
+  static constexpr Handler handlers[] = {opdata<Immediate>, opdata<Plain>, opdata<Shifted>};
+  unsigned op = bits(d.w, 21, 4);
+  bool immediate = form == Immediate;
+  d.fn = handlers[std::min<unsigned>(form, Shifted)];
   if (bit(d.w, 20)) {
-    d.g = op == Cmp && form != S ? Code(CmpI + form) : Code(DpS + 6 * op + form + type);
-    if (form == I && d.rs) d.rs = uint8_t(2 | d.imm >> 31);  // C changes, to this
-  } else if (op == Mvn && form == I) {
+    d.g = op == Cmp && form < Shifted ? Code(CmpI + form) : Code(DpS + 6 * op + form);
+    if (immediate && d.rs) d.rs = uint8_t(2 | d.imm >> 31);  // C changes, to this
+  } else if (op == Mvn && immediate) {
     d.imm = ~d.imm;
     d.g = Const;
   } else if (simple[op] < 0) {
-    d.g = Code((op == Mvn ? unsigned(MvnI) : Dp + 6 * op) + form + type);
-  } else if (form == S) {
-    d.g = Code(AluS + 4 * simple[op] + type);
+    d.g = Code((op == Mvn ? unsigned(MvnI) : Dp + 6 * op) + form);
+  } else if (form >= Shifted) {
+    d.g = Code(AluS + 4 * simple[op] + form - Shifted);
   } else if (op == Mov) {
-    d.g = form == I ? Const : MovR;
+    d.g = immediate ? Const : MovR;
   } else {
-    d.g = Code((form == I ? AluI : AluR) + simple[op]);
+    d.g = Code((immediate ? AluI : AluR) + simple[op]);
   }
 }
 
@@ -178,9 +178,9 @@ void registers(dop& d) {
     int op = simple[bits(w, 21, 4)];
     if (!setflags && d.rs != pc && op >= 0) d.g = Code(AluRS + 4 * op + bits(w, 5, 2));
   } else if (d.sh) {
-    dataproc(d, S);
+    dataproc(d, Shifted + bits(w, 5, 2));
   } else if (bits(w, 5, 2) == Lsl) {
-    dataproc(d, R);
+    dataproc(d, Plain);
   }
 }
 
@@ -194,7 +194,7 @@ void immediate(dop& d, uint32_t pc, bool fold) {
     d.fn = opaddpc;
     d.g = AddPC;
   } else if (rn != 15) {
-    dataproc(d, I);
+    dataproc(d, Immediate);
   } else if (fold && !setflags && (op == Add || op == Sub)) {
     d.imm = op == Add ? pc + 8 + d.imm : pc + 8 - d.imm;
     d.g = Const;

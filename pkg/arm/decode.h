@@ -15,8 +15,7 @@ namespace arm {
 
 // What a decoded instruction does: the number of its routine in the threaded
 // engine. Where a name stands for several, the comment tells how they are counted:
-// operations in the order of `simple`, opcodes as encoded, shifts as encoded, forms
-// I R LSL LSR ASR ROR (an immediate, a register, a register shifted by an amount).
+// operations, opcodes, shifts and forms as alu.h lists them.
 enum Code : uint16_t {
   Untranslated, Link, Call, Jump, Condition, Const, MovR,
   AluI, AluR = 15,             // + operation

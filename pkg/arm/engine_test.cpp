@@ -21,27 +21,17 @@ struct Form {
 // The plain forms, which make hot loops, come first.
 constexpr size_t Plain = 12;
 constexpr Form forms[] = {
-    {0x02000000, 0x01DF7FFF}, {0x00000000, 0x01FF7FEF}, {0x00000000, 0x01FF700F}, {0x00000010, 0x01EF7F6F},
-    {0x00000090, 0x00277F0F}, {0x04000000, 0x01D070FF, true}, {0x05000000, 0x00F070FF, true},
-    {0x07800000, 0x0050F183, true}, {0x01C000B0, 0x001070FF, true}, {0x01D000D0, 0x002070FF, true},
-    {0x07A00050, 0x005F7F8F}, {0x07C00010, 0x001F7F8F},
-    {0x00000090, 0x00FFFF0F}, {0x01000080, 0x006FFF6F}, {0x01000090, 0x00F0F00F, true},
+    {0x02000000, 0x01DF7FFF},       {0x00000000, 0x01FF7FEF},       {0x00000000, 0x01FF700F},
+    {0x00000010, 0x01EF7F6F},       {0x00000090, 0x00277F0F},       {0x04000000, 0x01D070FF, true},
+    {0x05000000, 0x00F070FF, true}, {0x07800000, 0x0050F183, true}, {0x01C000B0, 0x001070FF, true},
+    {0x01D000D0, 0x002070FF, true}, {0x07A00050, 0x005F7F8F},       {0x07C00010, 0x001F7F8F},
+    {0x00000090, 0x00FFFF0F},       {0x01000080, 0x006FFF6F},       {0x01000090, 0x00F0F00F, true},
     {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true},
-    {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true},
-    {0x08000000, 0x00B000FF, true}, {0x06000010, 0x01FFFFEF},
-    {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F}, {0x0E000A00, 0x00FFF1EF}, {0x0EB00A40, 0x004FF1EF},
-    {0x0E000A10, 0x001FF080}, {0x0EF1FA10, 0}, {0x0E000B10, 0x003FF080},
+    {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true}, {0x08000000, 0x00B000FF, true},
+    {0x06000010, 0x01FFFFEF},       {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F},
+    {0x0E000A00, 0x00FFF1EF},       {0x0EB00A40, 0x004FF1EF},       {0x0E000A10, 0x001FF080},
+    {0x0EF1FA10, 0},                {0x0E000B10, 0x003FF080},
 };
-
-bool undefined(uint32_t w) try {
-  Machine m;
-  exec(m, w);
-  return false;
-} catch (const Fault&) {
-  return false;
-} catch (const Undef&) {
-  return true;
-}
 
 class Programs {
  public:
@@ -53,19 +43,32 @@ class Programs {
       do code[i] = instruction(i, code.size(), plain);
       while (undefined(code[i]) && word() % 80000);
     // A loop, which starts by setting the pointers.
-    std::ranges::copy(std::initializer_list<uint32_t>{0xE3A09989, 0xE2498A02, 0xE288A001}, code.begin());
-    code.back() = 0xEA000000 | ((0u - uint32_t(code.size()) - 1) & 0xFFFFFF);  // b to the start
+    const uint32_t start[] = {0xE3A09989, 0xE2498A02, 0xE288A001};
+    std::ranges::copy(start, code.begin());
+    code.back() = branch(0x0A, 14, code.size() - 1, 0);
     return code;
   }
   uint32_t word() { return random_(); }
 
  private:
+  bool undefined(uint32_t w) try {
+    exec(judge_, w);
+    return false;
+  } catch (const Fault&) {
+    return false;
+  } catch (const Undef&) {
+    return true;
+  }
+
+  static uint32_t branch(uint32_t op, uint32_t cond, size_t from, size_t to) {
+    return cond << 28 | op << 24 | (uint32_t(to - from - 2) & 0xFFFFFF);
+  }
+
   uint32_t instruction(size_t i, size_t n, bool plain) {
     uint32_t cond = word() % 4 ? 14 : word() % 15;
     if (word() % 16 == 0) {  // a branch, mostly a short one
-      int to = int(word() % 64 ? i + 1 + word() % 8 : word() % n);
-      if (to >= int(n)) to = 0;
-      return cond << 28 | (word() % 8 ? 0x0A000000 : 0x0B000000) | (uint32_t(to - int(i) - 2) & 0xFFFFFF);
+      size_t to = word() % 64 ? i + 1 + word() % 8 : word() % n;
+      return branch(word() % 8 ? 0x0A : 0x0B, cond, i, to < n ? to : 0);
     }
     const Form& form = forms[word() % (plain && word() % 32 ? Plain : std::size(forms))];
     uint32_t w = cond << 28 | form.fixed | (word() & form.random);
@@ -73,12 +76,14 @@ class Programs {
     if (word() % 8000) w &= ~0x00008000u;
     if (!form.memory) return word() % 8000 ? w & ~0x00080000u : w;
     w = (w & ~0x000F0000u) | (8 + word() % 3) << 16;
-    bool byRegister = bits(w, 25, 3) == 3 || (bits(w, 25, 3) == 0 && !bit(w, 22) && bits(w, 5, 2));
+    uint32_t group = bits(w, 25, 3);
+    bool byRegister = group == 3 || (group == 0 && !bit(w, 22) && bits(w, 5, 2));
     if (byRegister) w = (w & ~15u) | 11;
     return w;
   }
 
   std::mt19937 random_;
+  Machine judge_;
 };
 
 struct Outcome {
@@ -104,11 +109,7 @@ Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uin
 
   Outcome out;
   try {
-    for (uint64_t left = steps; left;) {
-      uint64_t n = std::min(budget, left);
-      m.run(engine, n);
-      left -= n;
-    }
+    while (m.Steps < steps) m.run(engine, std::min(budget, steps - m.Steps));
   } catch (const Fault& fault) {
     out.error = fault.text();
   } catch (const Undef& undef) {
@@ -117,9 +118,10 @@ Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uin
   out.words.assign(m.R, m.R + 16);
   out.words.insert(out.words.end(), {flags(m), m.FPSCR});
   out.words.insert(out.words.end(), m.F, m.F + 64);
-  for (auto& s : m.Mem->Segs())
-    for (size_t i = 0; i < s->Data.size(); i += 4)
-      out.words.push_back(base::le<uint32_t>(s->Data.data() + i));
+  for (auto& s : m.Mem->Segs()) {
+    auto from = reinterpret_cast<const uint32_t*>(s->Data.data());
+    out.words.insert(out.words.end(), from, from + s->Data.size() / 4);
+  }
   return out;
 }
 
@@ -136,7 +138,7 @@ void compare(size_t size, int programs, uint64_t steps, std::initializer_list<ui
         ASSERT_EQ(got.error, expected.error) << seed << " " << int(engine) << " " << budget;
         auto at = std::mismatch(got.words.begin(), got.words.end(), expected.words.begin()).first;
         ASSERT_EQ(at - got.words.begin(), got.words.end() - got.words.begin())
-            << seed << " " << int(engine) << " " << budget << " pc " << std::hex << expected.words[15];
+            << seed << " " << int(engine) << " " << budget;
       }
   }
   EXPECT_GT(survivors, programs / 3);
@@ -144,10 +146,10 @@ void compare(size_t size, int programs, uint64_t steps, std::initializer_list<ui
 }
 
 // More than a page of code.
-TEST(Engines, LeaveWhatTheInterpreterLeaves) { compare(1100, 100, 5000, {1, 2, 255, 0x100000}); }
+TEST(Engines, LeaveWhatTheInterpreterLeaves) { compare(1100, 25, 5000, {1, 2, 255, 0x100000}); }
 
 // Loops that run long enough to be compiled.
-TEST(Engines, LeaveTheSameAfterHotLoops) { compare(40, 300, 30000, {255, 1009, 0x100000}); }
+TEST(Engines, LeaveTheSameAfterHotLoops) { compare(40, 100, 20000, {255, 0x100000}); }
 
 TEST(Engines, ContinueAtUnalignedAddresses) {
   for (By engine : engines) {

@@ -33,7 +33,8 @@ std::string changes(const Machine& m, Seg& data, const Start& from) {
   if (flags(m) != from.nzcv) out += fmt::format("nzcv={:x} ", flags(m));
   for (int i = 0; i < 16; i++) add("s", i, m.F[i], from.f[i]);
   if (m.FPSCR >> 28) out += fmt::format("fpscr={:x} ", m.FPSCR >> 28);
-  for (int i = 0; i < 16; i++) add("m", 4 * i, base::le<uint32_t>(&data.Data.data()[4 * i]), from.mem[i]);
+  auto mem = reinterpret_cast<const uint32_t*>(data.Data.data());
+  for (int i = 0; i < 16; i++) add("m", 4 * i, mem[i], from.mem[i]);
   if (!out.empty()) out.pop_back();
   return out;
 }

@@ -101,19 +101,17 @@ void branchIf(GADGET_ARGS) {
 
 // Data processing
 
-enum Form { Imm, Reg, Shifted };  // Shifted + the type of shift
-
-template <int form>
+template <unsigned form>
 INLINE Sum operand(CPU* c, const gslot* s, uint32_t nzcv) {
   bool carry = nzcv & 2;
-  if constexpr (form == Imm) return {s->imm, s->rs & 2 ? bool(s->rs & 1) : carry};
-  if constexpr (form == Reg) return {R(c, s->rm), carry};
+  if constexpr (form == Immediate) return {s->imm, s->rs & 2 ? bool(s->rs & 1) : carry};
+  if constexpr (form == Plain) return {R(c, s->rm), carry};
   if constexpr (form >= Shifted) return shift(R(c, s->rm), form - Shifted, s->sh);
 }
 
 INLINE uint32_t nz(uint32_t v) { return v >> 31 << 3 | uint32_t(v == 0) << 2; }
 
-template <unsigned op, int form, bool setflags>
+template <unsigned op, unsigned form, bool setflags>
 void data(GADGET_ARGS) {
   Sum y = operand<form>(c, s, nzcv);
   Sum r = alu(op, R(c, s->rn), y.v, nzcv & 2);
@@ -301,14 +299,12 @@ void vconstant(CPU* c, const gslot* s) {
 
 // The table
 
-constexpr unsigned operations[] = {And, Eor, Sub, Rsb, Add, Orr, Mov, Bic};
-
 using Table = std::array<Gadget, Codes>;
 
 template <size_t... i>
 constexpr void operationRows(Table& t, std::index_sequence<i...>) {
-  ((t[AluI + i] = data<operations[i], Imm, false>), ...);
-  ((t[AluR + i] = data<operations[i], Reg, false>), ...);
+  ((t[AluI + i] = data<operations[i], Immediate, false>), ...);
+  ((t[AluR + i] = data<operations[i], Plain, false>), ...);
 }
 template <size_t... i>
 constexpr void shiftRows(Table& t, std::index_sequence<i...>) {
@@ -326,7 +322,7 @@ constexpr Table table() {
   row(Untranslated, leave, leave, leave, jump, condition, plain<constant>, plain<move>);
   operationRows(t, std::make_index_sequence<8>());
   shiftRows(t, std::make_index_sequence<32>());
-  row(CmpI, data<Cmp, Imm, true>, data<Cmp, Reg, true>, plain<mul>, plain<mla>);
+  row(CmpI, data<Cmp, Immediate, true>, data<Cmp, Plain, true>, plain<mul>, plain<mla>);
   row(Ldr, load<uint32_t, Offset>, load<uint32_t, Register>, load<uint8_t, Offset>,
       load<uint8_t, Register>, store<uint32_t, Offset>, store<uint8_t, Offset>,
       load<uint32_t, Post>, store<uint32_t, Post>, load<uint8_t, Post>, store<uint8_t, Post>);

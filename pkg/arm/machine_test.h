@@ -40,7 +40,7 @@ struct Machine : CPU {
     if (engine == By::Batch) return runbatch(*this, n);
     if (engine == By::Gadgets) return rungadgets(*this, n);
     bool called = false;
-    for (; n && !called; n--) {
+    for (; n && !called; n--, Steps++) {
       uint32_t w = Mem->Fetch(R[15]);
       next = R[15] + 4;
       if (w >> 28 == 15)

@@ -29,10 +29,10 @@ void emitLocate(Assembler& a, size_t windows, size_t limit) {
   a.mov(rdx, {rcx});
   a.alu(SUB, rdx, at(rsi, offsetof(Window, base)));
   a.alu(CMP, rdx, at(rsi, limit));
-  uint8_t* outside = a.jump(AE);
+  uint8_t* outside = a.jump(NC);
   a.alu(ADD, rdx, {rax});
   a.alu(CMP, rdx, at(rsi, limit));
-  uint8_t* found = a.jump(BL_);
+  uint8_t* found = a.jump(CY);
   a.land(outside);
   a.alu64(ADD, {rsi}, sizeof(Window));
   a.alu(CMP, at(rsi, offsetof(Window, load)), 0u);
@@ -60,21 +60,24 @@ Native::Native() {
   compares[0x47] = 3;  // unordered
 }
 
-void Native::compile(CPU& c, const Threaded& t, gslot* from) {
-  size_t windows = size_t(reinterpret_cast<const char*>(windows_) - reinterpret_cast<const char*>(&t));
-  if (!code_) {
-    void* p = mmap(nullptr, Room, PROT_READ | PROT_WRITE | PROT_EXEC,
-                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (p == MAP_FAILED) return;  // the gadgets do without
-    code_ = static_cast<uint8_t*>(p);
-    Assembler a(code_);
-    for (bool load : {false, true}) {
-      locate_[load] = a.p;
-      emitLocate(a, windows, load ? offsetof(Window, load) : offsetof(Window, store));
-    }
-    used_ = size_t(a.p - code_);
+void Native::open(const Threaded& t) {
+  void* p = mmap(nullptr, Room, PROT_READ | PROT_WRITE | PROT_EXEC,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (p == MAP_FAILED) return;
+  code_ = static_cast<uint8_t*>(p);
+  Assembler a(code_);
+  auto state = reinterpret_cast<const char*>(&t), windows = reinterpret_cast<const char*>(windows_);
+  for (bool load : {false, true}) {
+    locate_[load] = a.p;
+    size_t limit = load ? offsetof(Window, load) : offsetof(Window, store);
+    emitLocate(a, size_t(windows - state), limit);
   }
-  if (used_ + MaxBytes > Room) return;
+  used_ = size_t(a.p - code_);
+}
+
+void Native::compile(CPU& c, const Threaded& t, gslot* from) {
+  if (!code_) open(t);
+  if (!code_ || used_ + MaxBytes > Room) return;  // the gadgets do without
   Piece piece(c, t, *c.engine->code.seg, code_ + used_, locate_);
   if (!piece.collect(from)) return;
   piece.emit();

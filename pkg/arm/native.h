@@ -1,10 +1,10 @@
-// Machine code for hot loops of integer code.
+// Machine code for the hot parts of a program.
 //
 // Gadgets pass every value through memory. Where a program spends its time, the
 // instructions around a slot are compiled into one piece that keeps guest registers
-// in host registers; its heads enter it in place of their gadgets. The piece follows
-// the gadgets' rules: the same arguments, the budget counted exactly, and before
-// anything that it cannot finish it leaves to the instruction's own gadget.
+// in host registers; the slots where it is entered lead there in place of a gadget.
+// A piece follows the gadgets' rules: the same arguments, the budget counted exactly,
+// and before anything that it cannot finish it leaves to the instruction's own gadget.
 #pragma once
 
 #include <cstddef>
@@ -19,7 +19,7 @@ struct Threaded;
 
 class Native {
  public:
-  static constexpr int Hot = 256;  // taken branches that make a slot worth it
+  static constexpr int Hot = 256;  // taken branches that make a slot worth compiling
 
   Native();
   Native(const Native&) = delete;
@@ -40,14 +40,17 @@ class Native {
   // N Z C V after a comparison, by what LAHF gives on the host.
   uint8_t compares[0x48] = {};
 
-  // A segment, and the offsets below which a word can be loaded or stored.
+  // A segment, and the offsets below which a word can be loaded or stored. There are
+  // fifteen; any other is empty.
   struct Window {
     uint8_t* ptr;
     uint32_t base, load, store, unused;
   };
-  const Window& window(size_t i) const { return windows_[i]; }
+  const Window& window(size_t i) const { return windows_[i < 15 ? i : 15]; }
 
  private:
+  void open(const Threaded& t);
+
   static constexpr size_t Room = 16 << 20;  // address space; pages come when used
 
   uint8_t* code_ = nullptr;

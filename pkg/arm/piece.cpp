@@ -1,5 +1,8 @@
 // The frame of a piece: which instructions belong to it, how control moves in it, and
 // the ways in and out.
+//
+// What leaves stores all registers and names an address. If that lies in another piece,
+// its slot enters it and loads them again.
 
 #include "pkg/arm/piece.h"
 
@@ -53,11 +56,19 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
 
 // First pass
 
+Piece::Head& Piece::head(gslot* s) {
+  Head& h = heads_[s->pc];
+  h.s = s;
+  return h;
+}
+
+// Lists instructions up to one that always branches, or to the end of what is known.
 void Piece::trace(gslot* s) {
   for (;; s++) {
     if (s->gidx == Jump) s = s->to;
-    if (seen_[s] || s->gidx <= Link || items_.size() >= MaxOps) {
-      if (seen_[s]) heads_[s];
+    bool again = seen_.contains(s);
+    if (again || s->gidx <= Link || items_.size() >= MaxOps) {
+      if (again) head(s);
       items_.push_back({s, Foreign, nullptr});
       return;
     }
@@ -69,10 +80,10 @@ void Piece::trace(gslot* s) {
       open_.push_back(s + 1);
       return;
     }
-    seen_[s] = true;
+    seen_.insert(s);
     if (item.kind == Branch) {
       open_.push_back(s->to);
-      if (s->to->pc <= s->pc) heads_[s->to].loop = true;
+      if (s->to->pc <= s->pc) head(s->to).loop = true;
       if (s->gidx == BL) open_.push_back(s + 1);
       if (s->gidx < Bcond) return;
     }
@@ -86,8 +97,8 @@ bool Piece::collect(gslot* from) {
     gslot* s = open_.back();
     open_.pop_back();
     if (s->gidx == Jump) s = s->to;
-    heads_[s];
-    if (!seen_[s]) trace(s);
+    head(s);
+    if (!seen_.contains(s)) trace(s);
   }
   return items_.size() > 8 * foreign_;
 }
@@ -97,7 +108,7 @@ bool Piece::collect(gslot* from) {
 // The number of instructions from item i up to a branch, a head or the trace's end.
 uint32_t Piece::length(size_t i) const {
   for (uint32_t n = 0;; i++) {
-    if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s))) return n;
+    if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s->pc))) return n;
     n++;
     if (items_[i].kind == Branch || (items_[i].jumps() && items_[i].cond() == 14)) return n;
   }
@@ -106,7 +117,7 @@ uint32_t Piece::length(size_t i) const {
 void Piece::allocate() {
   int uses[16] = {}, order[15];
   for (auto& item : items_) {
-    if (item.kind >= Float && item.kind <= Literal) continue;
+    if (item.kind == Foreign || (item.kind >= Float && item.kind <= Literal)) continue;
     for (int offset : {item.s->rd, item.s->rn, item.s->rm}) uses[offset / 4 & 15]++;
   }
   for (int i = 0; i < 15; i++) {
@@ -139,8 +150,10 @@ void Piece::emit() {
       left_ = 0;
       continue;
     }
-    auto head = heads_.find(items_[i].s);
-    if (left_ == 0 || head != heads_.end()) begin(i, head == heads_.end() ? nullptr : &head->second);
+    if (auto head = heads_.find(items_[i].s->pc); head != heads_.end())
+      begin(i, &head->second);
+    else if (left_ == 0)
+      begin(i, nullptr);
     op(items_[i]);
     left_--;
   }
@@ -150,7 +163,7 @@ void Piece::emit() {
 // The host condition for a guest condition. Where the host's flags no longer tell, it
 // compares the guest's, which are bytes of 0 and 1.
 Cc Piece::condition(unsigned cc) {
-  static constexpr Cc plain[] = {E, NE, AE, BL_, S, NS, O, NO, A, BE, GE, L, G, LE};
+  static constexpr Cc plain[] = {E, NE, NC, CY, S, NS, O, NO, A, BE, GE, L, G, LE};
   if (live_ == AfterSub || (live_ == Sign && (cc / 2 == 0 || cc / 2 == 2))) return plain[cc];
   if (live_ == AfterAdd && cc / 2 != 4) return cc / 2 == 1 ? Cc(plain[cc] ^ 1) : plain[cc];
 
@@ -175,7 +188,7 @@ void Piece::setflags(Live live) {
   a_.set(S, field(&cpu_.N));
   a_.set(E, field(&cpu_.Z));
   if (live != Sign) {
-    a_.set(live == AfterSub ? AE : BL_, field(&cpu_.C));
+    a_.set(live == AfterSub ? NC : CY, field(&cpu_.C));
     a_.set(O, field(&cpu_.V));
   }
   live_ = live;
@@ -230,7 +243,7 @@ void Piece::finish() {
     a_.alu(ADD, {rcx}, m.base);
     m.extra ? a_.mov({rax}, m.extra) : a_.alu(XOR, rax, {rax});
     a_.call(locate_[m.load]);
-    Assembler::land(a_.jump(BL_), m.back);
+    Assembler::land(a_.jump(CY), m.back);
     exits_.push_back({a_.jump(), m.pc, m.left, true});
   }
   leave();
@@ -240,23 +253,21 @@ void Piece::finish() {
   for (int i = 0; i < 15; i++)
     if (!places_[i].memory) a_.mov(places_[i].reg, field(&cpu_.R[i]));
   a_.jumpTo({rax});
-  for (auto& [s, head] : heads_) {
+  for (auto& [pc, head] : heads_) {
     if (!head.code) continue;
-    s->g = reinterpret_cast<Gadget>(a_.p);
-    s->heat = Native::Hot;  // no need to get hot again
+    head.s->g = reinterpret_cast<Gadget>(a_.p);
+    head.s->heat = Native::Hot;  // no need to get hot again
     a_.mov64(rax, head.code);
     Assembler::land(a_.jump(), in);
   }
 }
 
 void Piece::leave() {
-  std::unordered_map<uint32_t, uint8_t*> inside;
-  for (auto& [s, head] : heads_) inside[s->pc] = head.code;
   std::vector<uint8_t*> out[2];
   for (Exit& e : exits_) {
-    auto head = inside.find(e.pc);
-    if (!e.own && head != inside.end() && head->second) {
-      Assembler::land(e.from, head->second);
+    auto head = heads_.find(e.pc);
+    if (!e.own && head != heads_.end() && head->second.code) {
+      Assembler::land(e.from, head->second.code);
       continue;
     }
     a_.land(e.from);
@@ -269,7 +280,7 @@ void Piece::leave() {
     for (int i = 0; i < 15; i++)
       if (!places_[i].memory) a_.store(field(&cpu_.R[i]), places_[i].reg);
     a_.mov(rsi, {rax});
-    a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers four bytes of 0 or 1 in the top bits
+    a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers the flags in the top bits
     a_.shift(SHR, rcx, 28);
     a_.mov64(rax, reinterpret_cast<void*>(own ? single : resume));
     a_.jumpTo({rax});

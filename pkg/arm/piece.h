@@ -10,6 +10,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "pkg/arm/assembler.h"
@@ -55,9 +56,11 @@ class Piece {
       return kind >= Exchange || (kind == Block && bit(d->w, 20) && bit(d->w, 15));
     }
   };
+  // Where code is entered.
   struct Head {
-    uint8_t* code = nullptr;
-    bool loop = false;  // branched to from behind
+    gslot* s = nullptr;
+    uint8_t* code = nullptr;  // null for what is not in the piece
+    bool loop = false;        // branched to from behind
   };
   // A jump that leaves the piece, unless it can land in it.
   struct Exit {
@@ -66,6 +69,7 @@ class Piece {
     uint32_t back;  // instructions to give back to the budget
     bool own;       // by the instruction's own gadget, which must not lead back here
   };
+  // An access outside the segment that it met before.
   struct Miss {
     uint8_t *from[2], *back;
     uint32_t base, extra;
@@ -73,6 +77,7 @@ class Piece {
     uint32_t pc, left;
   };
 
+  Head& head(gslot* s);
   void trace(gslot* s);
   void allocate();
   uint32_t length(size_t i) const;
@@ -125,9 +130,9 @@ class Piece {
   const uint8_t* const* locate_;
 
   std::vector<Item> items_;
-  std::vector<gslot*> open_;                // where traces start
-  std::unordered_map<gslot*, Head> heads_;  // where code is entered
-  std::unordered_map<gslot*, bool> seen_;
+  std::vector<gslot*> open_;  // where traces start
+  std::unordered_set<gslot*> seen_;
+  std::unordered_map<uint32_t, Head> heads_;  // by address
   size_t foreign_ = 0;
 
   Place places_[15];

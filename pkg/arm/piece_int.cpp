@@ -10,6 +10,8 @@ namespace arm {
 
 namespace {
 
+constexpr unsigned InRcx = 6;  // a form of data processing: the operand is there already
+
 enum Mode : uint8_t { Offset, Register, Post, Pre };
 enum Width : uint8_t { Word, Byte, Half, SignedByte, SignedHalf };
 
@@ -76,15 +78,14 @@ void Piece::perform(const Item& i) {
 
 void Piece::compute(const gslot& s) {
   unsigned g = s.gidx;
-  static constexpr uint8_t simple[] = {And, Eor, Sub, Rsb, Add, Orr, Mov, Bic};
   if (g == Const) return a_.mov(R(s.rd), s.imm);
-  if (g == MovR) return data(s, Mov, 1, false);
-  if (g < AluR) return data(s, simple[g - AluI], 0, false);
-  if (g < AluS) return data(s, simple[g - AluR], 1, false);
-  if (g < AluRS) return data(s, simple[(g - AluS) / 4], 2 + (g - AluS) % 4, false);
+  if (g == MovR) return data(s, Mov, Plain, false);
+  if (g < AluR) return data(s, operations[g - AluI], Immediate, false);
+  if (g < AluS) return data(s, operations[g - AluR], Plain, false);
+  if (g < AluRS) return data(s, operations[(g - AluS) / 4], Shifted + (g - AluS) % 4, false);
   if (g < CmpI) {
     shiftByRegister(s, (g - AluRS) % 4);
-    return data(s, simple[(g - AluRS) / 4], 6, false);
+    return data(s, operations[(g - AluRS) / 4], InRcx, false);
   }
   if (g <= CmpR) return data(s, Cmp, g - CmpI, true);
   if (g >= DpS && g < Dp + 6 * Adc) return data(s, (g - DpS) / 6, (g - DpS) % 6, true);
@@ -100,7 +101,7 @@ void Piece::compute(const gslot& s) {
     case Umull: case Smull:
       g == Umull ? a_.mov(rax, R(s.rm)) : a_.signextend(rax, R(s.rm));
       g == Umull ? a_.mov(rcx, R(s.rs)) : a_.signextend(rcx, R(s.rs));
-      a_.imul(rax, {rcx}, true);
+      a_.imul64(rax, {rcx});
       a_.store(R(s.rd), rax);
       a_.shift(SHR, rax, 32, true);
       return a_.store(R(s.rn), rax);
@@ -138,7 +139,7 @@ void Piece::shiftByRegister(const gslot& s, unsigned type) {
   a_.mov(rax, R(s.rm));
   if (type != Ror) {
     a_.alu(CMP, {rcx}, 32);
-    uint8_t* fits = a_.jump(BL_);
+    uint8_t* fits = a_.jump(CY);
     if (type == Asr)
       a_.mov({rcx}, 31);
     else
@@ -149,20 +150,20 @@ void Piece::shiftByRegister(const gslot& s, unsigned type) {
   a_.mov(rcx, {rax});
 }
 
-// Data processing. Forms 0 to 5 are those of the codes; 6 finds the operand in rcx.
+// Data processing.
 void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
   static constexpr AluOp ops[] = {AND, XOR, SUB, SUB, ADD, ADC, SBB, SBB,
                                   AND, XOR, SUB, ADD, OR,  OR,  AND, OR};
   bool inverted = op == Bic || op == Mvn, moves = op == Mov || op == Mvn;
-  bool reversed = op == Rsb || op == Rsc, immediate = form == 0;
+  bool reversed = op == Rsb || op == Rsc, immediate = form == Immediate;
   uint32_t imm = inverted ? ~s.imm : s.imm;
-  Place d = R(s.rd), x = R(s.rn), y = form == 1 ? R(s.rm) : Place{rcx};
+  Place d = R(s.rd), x = R(s.rn), y = form == Plain ? R(s.rm) : Place{rcx};
 
-  if (form >= 2 && form < 6) {
+  if (form >= Shifted && form < InRcx) {
     a_.mov(rcx, R(s.rm));
-    a_.shift(shifts[form - 2], rcx, s.sh);
-    if (flagged && logical(op)) a_.set(BL_, field(&cpu_.C));
+    a_.shift(shifts[form - Shifted], rcx, s.sh);
+    if (flagged && logical(op)) a_.set(CY, field(&cpu_.C));
   } else if (immediate && flagged && logical(op) && s.rs & 2) {
     a_.movByte(field(&cpu_.C), s.rs & 1);
   }
@@ -194,7 +195,8 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   else if (flagged)
     a_.test(to, to);
 
-  if (flagged) setflags(logical(op) ? Sign : op == Add || op == Adc || op == Cmn ? AfterAdd : AfterSub);
+  bool adds = ops[op] == ADD || ops[op] == ADC;
+  if (flagged) setflags(logical(op) ? Sign : adds ? AfterAdd : AfterSub);
   if (writes(op)) a_.store(d, to);
 }
 
@@ -203,20 +205,20 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
 Place Piece::reach(const Item& i, Place address, uint32_t extra, bool load) {
   auto& segs = cpu_.Mem->Segs();
   auto seg = std::ranges::find(segs, i.d->seg, &std::shared_ptr<Seg>::get);
-  const Native::Window& window = state_.native.window(size_t(seg - segs.begin()));
+  auto& window = state_.native.window(size_t(seg - segs.begin()));
   Miss miss = {{}, nullptr, i.d->seg->Base, extra, load, i.s->pc, left_};
 
-  address.offset -= int32_t(miss.base);
+  address.offset = int32_t(uint32_t(address.offset) - miss.base);
   a_.lea(rcx, address);
   Host last = rcx;
   if (extra) {
     last = rax;
     a_.mov(rax, {rcx});
     a_.alu(ADD, {rax}, extra);
-    miss.from[1] = a_.jump(BL_);
+    miss.from[1] = a_.jump(CY);
   }
   a_.alu(CMP, last, state(load ? &window.load : &window.store));
-  miss.from[0] = a_.jump(AE);
+  miss.from[0] = a_.jump(NC);
   a_.mov64(rax, state(&window.ptr));
   miss.back = a_.p;
   misses_.push_back(miss);
@@ -259,8 +261,12 @@ void Piece::memory(const Item& i) {
       there = at(rcx, 0);
       a_.mov(value = rax, d);
     }
-    width == Word ? a_.store(there, value)
-                  : width == Half ? a_.storeHalf(there, value) : a_.storeByte(there, value);
+    if (width == Word)
+      a_.store(there, value);
+    else if (width == Half)
+      a_.storeHalf(there, value);
+    else
+      a_.storeByte(there, value);
   }
   bool moved = (mode == Post || mode == Pre) && !(load && s.rd == s.rn);  // a loaded base wins
   if (moved) a_.alu(ADD, R(s.rn), s.imm);

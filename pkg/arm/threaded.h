@@ -26,12 +26,12 @@ struct Threaded;
 using Gadget = void (*)(GADGET_ARGS);
 
 struct gslot {
-  Gadget g;           // what to enter; Condition for a conditional instruction
-  uint32_t imm;       // immediate, signed offset, constant or mask
+  Gadget g;                // what to enter: for a conditional instruction, a test
+  uint32_t imm;            // immediate, signed offset, constant or mask
   uint8_t rd, rn, rm, rs;  // byte offsets into R or F
-  union {             // the target of a branch or link, or the conditional gadget
-    gslot* to;
-    Gadget then;
+  union {
+    gslot* to;    // the target of a branch, or the next page
+    Gadget then;  // what follows the test
   };
   uint32_t pc;
   uint8_t sh;
@@ -54,7 +54,7 @@ struct gseg {
 struct gstate {
   gslot* slot;      // where to start; where the gadgets stopped
   uint64_t budget;  // instructions left
-  // After an instruction; before one that needs help; before one that is hot; where
+  // They stop after an instruction, before one that needs help or is hot, or where
   // there is no slot yet.
   enum Reason : uint64_t { Done = 1, Before, Hot, Away } reason;
   uint32_t pc, gidx;  // of that slot

@@ -3,7 +3,8 @@
 // A slot starts untranslated. When the gadgets first reach it they leave, it gets
 // its gadget from the decoded instruction, and they enter again. A load or store
 // leaves once more, to learn in which segment it finds its memory. What has no
-// gadget leaves every time and runs as the batch engine would run it.
+// gadget leaves every time and runs as the batch engine would run it. A slot that
+// is branched to often leaves to be compiled.
 
 #include <algorithm>
 
@@ -93,7 +94,8 @@ enum Access : uint8_t { None, Load, Store };
 
 constexpr auto gmem = [] {
   std::array<Access, Codes> m{};
-  for (int g : {Ldr, LdrR, LdrB, LdrBR, LdrPost, LdrBPost, VldrD, LdrPre, PopPC, VldrS}) m[g] = Load;
+  for (int g : {Ldr, LdrR, LdrB, LdrBR, LdrPost, LdrBPost, LdrPre, PopPC, VldrD, VldrS})
+    m[g] = Load;
   for (int g = LdrH; g < StrH; g++) m[g] = Load;
   for (int g : {Str, StrB, StrPost, StrBPost, VstrD, StrPre, VstrS, StrR, StrBR}) m[g] = Store;
   for (int g = StrH; g < StrR; g++) m[g] = Store;
