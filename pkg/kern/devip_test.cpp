@@ -1,0 +1,204 @@
+// The host's side of each connection is a plain socket of this test.
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
+#include "pkg/kern/files_test.h"
+#include "pkg/kern/hostfile.h"
+
+namespace kern {
+namespace {
+
+sockaddr_in loopback(uint16_t port) {
+  sockaddr_in a{.sin_family = AF_INET, .sin_port = htons(port)};
+  a.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  return a;
+}
+
+// A socket on a free port of this machine, which it listens on if it can.
+struct Peer {
+  explicit Peer(int type) : fd(socket(AF_INET, type, 0)) {
+    sockaddr_in a = loopback(0);
+    socklen_t size = sizeof a;
+    bind(fd, reinterpret_cast<sockaddr*>(&a), size);
+    listen(fd, 5);
+    getsockname(fd, reinterpret_cast<sockaddr*>(&a), &size);
+    port = ntohs(a.sin_port);
+  }
+  Fd accept() { return Fd(::accept(fd, nullptr, nullptr)); }
+  Fd fd;
+  uint16_t port;
+};
+
+uint16_t freeport() { return Peer(SOCK_STREAM).port; }
+
+Fd call(uint16_t port) {
+  Fd fd(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in a = loopback(port);
+  EXPECT_EQ(connect(fd, reinterpret_cast<sockaddr*>(&a), sizeof a), 0);
+  return fd;
+}
+
+std::string hostread(int fd) {
+  char buf[100];
+  ssize_t n = read(fd, buf, sizeof buf);
+  return std::string(buf, size_t(std::max<ssize_t>(n, 0)));
+}
+
+// A conversation, by its open ctl file.
+struct Conversation {
+  explicit Conversation(std::string_view proto)
+      : ctl(ok(Sysopen(fmt::format("#I/{}/clone", proto), ORDWR))),
+        dir(fmt::format("#I/{}/{}/", proto, readsome(ctl, 20, 0))) {}
+  ~Conversation() { Sysclose(ctl); }
+  std::string file(std::string_view name) { return get(dir + std::string(name)); }
+  int64_t data() { return ok(Sysopen(dir + "data", ORDWR)); }
+  // The error of a control message, or nothing.
+  std::string say(const std::string& message) { return Syswrite(ctl, bytes(message)).Error.text(); }
+
+  int64_t ctl;
+  std::string dir;
+};
+
+using NetTest = KernTest;
+
+TEST_F(NetTest, DialsAndTalks) {
+  for (std::string proto : {"tcp", "udp"}) {
+    Peer peer(proto == "tcp" ? SOCK_STREAM : SOCK_DGRAM);
+    Conversation c(proto);
+    EXPECT_EQ(c.file("status"), proto + "/0 1 Closed \n");
+    EXPECT_EQ(c.file("remote"), "::!0\n");
+    EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
+    EXPECT_EQ(c.file("status"), proto + "/0 1 Established \n");
+    EXPECT_EQ(c.file("remote"), fmt::format("127.0.0.1!{}\n", peer.port));
+    EXPECT_TRUE(c.file("local").starts_with("127.0.0.1!"));
+
+    int64_t data = c.data();
+    ok(Syswrite(data, bytes("hello")));
+    if (proto == "tcp") {
+      Fd fd = peer.accept();
+      EXPECT_EQ(hostread(fd), "hello");
+      EXPECT_EQ(write(fd, "back", 4), 4);
+      EXPECT_EQ(readsome(data), "back");
+      fd = Fd();
+      EXPECT_EQ(readsome(data), "");
+    } else {
+      EXPECT_EQ(hostread(peer.fd), "hello");
+    }
+    ok(Sysclose(data));
+  }
+}
+
+TEST_F(NetTest, TakesCalls) {
+  Conversation c("tcp");
+  EXPECT_EQ(c.say("announce *!0"), "bad file descriptor");
+  EXPECT_EQ(c.say("bind 0"), "");
+  uint16_t port = freeport();
+  EXPECT_EQ(c.say(fmt::format("announce 127.0.0.1!{}", port)), "");
+  EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", port));
+
+  Fd fd = call(port);
+  int64_t ctl = ok(Sysopen(c.dir + "listen", ORDWR));
+  EXPECT_EQ(readsome(ctl, 20, 0), "1");
+  EXPECT_EQ(get("#I/tcp/1/status"), "tcp/1 1 Established \n");
+  EXPECT_TRUE(get("#I/tcp/1/remote").starts_with("127.0.0.1!"));
+  int64_t data = ok(Sysopen("#I/tcp/1/data", ORDWR));
+  EXPECT_EQ(write(fd, "ring", 4), 4);
+  EXPECT_EQ(readsome(data), "ring");
+  ok(Sysclose(data));
+  ok(Sysclose(ctl));
+}
+
+TEST_F(NetTest, ListensOnlyWhereItIsAsked) {
+  Conversation local("tcp"), all("tcp");
+  uint16_t one = freeport(), other = freeport();
+  EXPECT_EQ(local.say(fmt::format("announce 127.0.0.2!{}", one)), "");
+  Fd fd(socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in a = loopback(one);
+  EXPECT_LT(connect(fd, reinterpret_cast<sockaddr*>(&a), sizeof a), 0);
+  EXPECT_EQ(all.say(fmt::format("announce {}", other)), "");
+  call(other);
+}
+
+TEST_F(NetTest, RefusesWhatItCannotDial) {
+  Conversation c("tcp");
+  uint16_t closed = freeport(), from = freeport();
+  EXPECT_EQ(c.say("connect"), "bad args to connect");
+  EXPECT_EQ(c.say("connect host"), "malformed address");
+  EXPECT_EQ(c.say("connect host!80"), "malformed address");
+  EXPECT_EQ(c.say("connect 127.0.0.1!65616"), "malformed address");
+  EXPECT_EQ(c.say("hangup"), "bad control message");
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
+  int64_t data = c.data();
+  EXPECT_EQ(failed(Syswrite(data, bytes("x"))), "bad file descriptor");
+
+  // The port that was asked for is kept for the next try.
+  EXPECT_EQ(c.say(fmt::format("bind {}", from)), "");
+  EXPECT_EQ(failed(Syswrite(data, bytes("x"))), "transport endpoint is not connected");
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
+  Peer peer(SOCK_STREAM);
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
+  EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", from));
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "transport endpoint is already connected");
+  ok(Sysclose(data));
+}
+
+TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
+  Conversation c("tcp");
+  EXPECT_EQ(c.say(fmt::format("announce {}", freeport())), "");
+  for (bool note : {true, false}) {
+    std::string error;
+    std::string listen = c.dir + "listen";
+    {
+      Process waiter([&] { error = refused(listen, ORDWR); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      if (note) Procinterrupt(*waiter.proc);
+      else ok(Sysclose(std::exchange(c.ctl, -1)));
+    }
+    EXPECT_EQ(error, note ? "interrupted" : "invalid argument");
+  }
+}
+
+TEST_F(NetTest, HandsOutEachConversationOnce) {
+  std::vector<int64_t> all;
+  for (int i = 0; i < 30; i++) all.push_back(ok(Sysopen("#I/tcp/clone", ORDWR)));
+  EXPECT_EQ(refused("#I/tcp/clone", ORDWR), "no free devices");
+  for (int64_t fd : all) ok(Sysclose(fd));
+
+  // Opened and closed by many at once, each is reset before it is another's.
+  std::vector<std::unique_ptr<Process>> tasks;
+  for (int t = 0; t < 8; t++)
+    tasks.push_back(std::make_unique<Process>([] {
+      for (int i = 0; i < 200; i++) {
+        Conversation c("tcp");
+        EXPECT_EQ(c.say("bind 0"), "");
+        EXPECT_TRUE(c.file("status").ends_with(" 1 Closed \n"));
+      }
+    }));
+}
+
+TEST_F(NetTest, TranslatesNames) {
+  struct {
+    std::string_view ask, answer;
+  } cases[] = {
+      {"tcp!10.0.0.7!564", "/net/tcp/clone 10.0.0.7!564"},
+      {"udp!*!53", "/net/udp/clone 53"},
+      {"net!::ffff:1.2.3.4!0x10", "/net/tcp/clone 1.2.3.4!16"},
+      {"tcp!*!venti", "/net/tcp/clone 17034"},
+      {"net!host", "can't translate"},
+      {"tcp!10.0.0.7!nosuchservice", "no translation for port found"},
+      {"tcp!10.0.0.7!70000", "no translation for port found"},
+      {"tcp!no such host!80", "no translation for host found"},
+  };
+  int64_t cs = ok(Sysopen("#I/cs", ORDWR));
+  for (auto& c : cases) {
+    auto [n, err] = Syspwrite(cs, bytes(c.ask), 0);
+    EXPECT_EQ(err ? err.text() : readsome(cs, 200, 0), c.answer) << c.ask;
+  }
+  ok(Syspwrite(cs, bytes("tcp!localhost!80"), 0));
+  EXPECT_TRUE(readsome(cs, 200, 0).ends_with("!80") || readsome(cs, 200, 0).ends_with("!80\n"));
+  ok(Sysclose(cs));
+}
+
+}  // namespace
+}  // namespace kern
