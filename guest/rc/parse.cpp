@@ -35,7 +35,7 @@ int Input::peek(size_t ahead) {
 int Input::get() {
   int c = peek();
   if (c >= 0) at_++;
-  if (c == '\n') line++;
+  if (c == '\n') line_++;
   return c;
 }
 
@@ -44,6 +44,8 @@ void Input::begin() { inside_ = false; }
 void Input::dropline() {
   while (at_ < read_.size() && get() != '\n') {}
 }
+
+std::string Input::place() const { return prompts_ ? "" : text("line ", line_, ": "); }
 
 namespace {
 
@@ -96,7 +98,7 @@ class Parser {
     if (stopped) return;  // no fault: a note ended the reading
     int c = in_.peek();
     std::string what = c < 0 ? "end" : c == '\n' ? "newline" : text('\'', char(c), '\'');
-    complain(text("line ", in_.line, ": unexpected ", what));
+    complain(text(in_.place(), "unexpected ", what));
   }
 
   void expect(int c) {

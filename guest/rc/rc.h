@@ -56,14 +56,14 @@ class Input {
   int get();
   void begin();     // a new command: the first prompt comes next
   void dropline();  // what is left of a line with a fault
-
-  int line = 1;
+  std::string place() const;  // for messages; nobody counts the lines at a prompt
 
  private:
   bool fill();
 
   int fd_ = -1;
   bool prompts_ = false, inside_ = false;
+  int line_ = 1;
   std::string read_;
   size_t at_ = 0;
 };

@@ -100,13 +100,18 @@ void program(const Words& args) {
 
 // --- Descriptors.
 
-// While it lives, descriptor `to` is what `from` is, or closed when that is -1.
+// Moves an open descriptor to the number `to` for as long as this lives, or for good.
+// With -1, `to` is closed meanwhile.
 class Moved {
  public:
   Moved(int from, int to, bool forgood) : to_(to), forgood_(forgood) {
-    if (!forgood) aside.push_back(dup(to, 30 + int(aside.size())));
-    if (from < 0) close(to);
-    else dup(from, to);
+    if (!forgood) aside.push_back(from == to ? -1 : dup(to, 30 + int(aside.size())));
+    if (from < 0) {
+      close(to);
+    } else if (from != to) {
+      dup(from, to);
+      close(from);
+    }
   }
   ~Moved() {
     if (forgood_) return;
@@ -134,14 +139,10 @@ void redirect(const Node& n, bool last) {
   Words names = expand(evaluate(n.kids[1]));
   if (stopped) return;
   if (names.size() != 1) return complain("a redirection needs one name");
-  if (n.text == "=") {
-    Moved moved(names[0].empty() ? -1 : number(names[0]), n.fd, last);
-    return run(n.kids[0], last);
-  }
-  int fd = openfor(n.text, names[0].c_str());
-  if (fd < 0) return complain(errstr());
+  bool closes = n.text == "=" && names[0].empty();
+  int fd = closes ? -1 : n.text == "=" ? dup(number(names[0]), -1) : openfor(n.text, names[0].c_str());
+  if (fd < 0 && !closes) return complain(errstr());
   Moved moved(fd, n.fd, last);
-  if (fd != n.fd) close(fd);
   run(n.kids[0], last);
 }
 
@@ -155,9 +156,8 @@ Writer start(const Node& command) {
   if (stopped) return {-1, -1};
   int pid = subshell();
   if (pid == 0) {
-    dup(end[1], 1);
     close(end[0]);
-    close(end[1]);
+    Moved moved(end[1], 1, true);
     finish(command);
   }
   close(end[1]);
@@ -168,7 +168,6 @@ void pipeline(const Node& n, bool last) {
   Writer left = start(n.kids[0]);
   if (!stopped) {
     Moved moved(left.from, 0, last);
-    close(left.from);
     run(n.kids[1]);
   }
   std::string right = status;
@@ -278,9 +277,7 @@ void simple(const Node& n, bool last) {
 void background(const Node& n) {
   int pid = subshell(RFNOTEG);
   if (pid == 0) {
-    int null = open("/dev/null", OREAD);
-    dup(null, 0);
-    close(null);
+    Moved moved(open("/dev/null", OREAD), 0, true);
     finish(n.kids[0]);
   }
   set("apid", {std::to_string(pid)});

@@ -1,0 +1,268 @@
+// The built-in root as a person meets it: the system boots from the archive, keys are
+// typed, and what the console shows is compared.
+//
+// One session runs through all tests, in their order. The home and /tmp are folders of
+// the host, which the tests look into.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+
+#include "base/task.h"
+#include "base/text.h"
+#include "cmd/morvane/embedded_root.h"
+#include "pkg/fs9p/zip.h"
+#include "pkg/guest/boot.h"
+#include "pkg/guest/guest.h"
+#include "pkg/kern/hooks.h"
+#include "pkg/kern/kern.h"
+#include "pkg/kern/keys.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+const fs::path host = fs::temp_directory_path() / ("root_test." + std::to_string(getpid()));
+
+std::mutex mu;  // guards the next two
+std::string shown;
+bool ended;
+std::condition_variable news;
+std::string exitstatus;
+
+void show(std::string_view text) {
+  std::lock_guard lock(mu);
+  shown += text;
+  news.notify_all();
+}
+
+void session() {
+  kern::coresetup();
+  guest::coresetup();
+  kern::Screenputs = show;
+  kern::Init();
+  auto proc = kern::Procinit0();
+  guest::Config config{.Usr = host / "usr", .Tmp = host / "tmp", .User = "glenda", .Home = "/usr/glenda"};
+  config.FS = *fs9p::openzip(embeddedroot());
+  base::Err err = guest::Boot(config);
+  ASSERT_FALSE(err) << err.text();
+  for (int mode : {kern::OREAD, kern::OWRITE, kern::OWRITE}) kern::Sysopen("/dev/cons", mode);
+  auto shell = guest::Exec("/bin/rc", {"rc", "#//boot/bootrc"});
+  ASSERT_TRUE(shell) << shell.err().text();
+  (*shell)->run();
+  std::lock_guard lock(mu);
+  exitstatus = (*shell)->status;
+  ended = true;
+  news.notify_all();
+}
+
+class Root : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    fs::create_directories(host / "usr/glenda/lib");
+    fs::create_directories(host / "tmp");
+    auto profile = (*fs9p::openzip(embeddedroot()))->read("usr/glenda/lib/profile");
+    std::ofstream(host / "usr/glenda/lib/profile").write(reinterpret_cast<char*>(profile->data()), profile->size());
+    base::spawn("boot", session).detach();
+  }
+  static void TearDownTestSuite() { fs::remove_all(host); }
+
+  // What is shown up to the next prompt, which is taken as well.
+  std::string output(std::string_view prompt = "% ") {
+    std::unique_lock lock(mu);
+    news.wait_for(lock, std::chrono::seconds(20), [&] { return ended || shown.ends_with(prompt); });
+    std::string text = std::exchange(shown, "");
+    if (!text.ends_with(prompt)) return text + "<no prompt>";
+    return text.substr(0, text.size() - prompt.size());
+  }
+
+  void key(int32_t rune) {
+    kern::Kbdkey(rune, true);
+    kern::Kbdkey(rune, false);
+  }
+  // Types a text, no faster than its echo comes: the kernel keeps only so many keys.
+  void type(std::string_view text) {
+    std::unique_lock lock(mu);
+    size_t before = shown.size();
+    for (char c : text) {
+      key(c);
+      news.wait_for(lock, std::chrono::seconds(20), [&] { return shown.size() > before; });
+      before = shown.size();
+    }
+  }
+  // Types a line. The echo is not part of the result.
+  std::string run(const std::string& line) {
+    type(line);
+    key('\n');
+    std::string text = output();
+    EXPECT_TRUE(text.starts_with(line + '\n')) << text;
+    return text.substr(std::min(text.size(), line.size() + 1));
+  }
+};
+
+TEST_F(Root, BootsToAPromptWithoutAMessage) {
+  std::string greeting = output();
+  EXPECT_EQ(std::ranges::count(greeting, '\n'), 3) << greeting;
+  EXPECT_TRUE(greeting.ends_with(".\n")) << greeting;
+}
+
+struct Line {
+  std::string typed, shown;
+};
+
+TEST_F(Root, FortyLinesAtThePrompt) {
+  const Line lines[] = {
+      {"pwd", "/usr/glenda\n"},
+      {"echo it''s 'it''s' a^b^c", "its it's abc\n"},
+      {"who=(ann bob eve); echo $#who $who(2) $who.txt", "3 bob ann.txt bob.txt eve.txt\n"},
+      {"echo $nothing $#nothing", "0\n"},
+      {"mkdir work; cd work; pwd", "/usr/glenda/work\n"},
+      {"for(i in $who) echo I am $i >$i", ""},
+      {"ls", "ann\nbob\neve\n"},
+      {"cat b* eve", "I am bob\nI am eve\n"},
+      {"cat * | wc", "      3       9      27\n"},
+      {"echo [ab]* '*' z*", "ann bob * z*\n"},
+      {"sort -r * | head -n 1", "I am eve\n"},
+      {"grep 'a.* b' *", "bob: I am bob\n"},
+      {"cp ann copy && cmp ann copy && echo same", "same\n"},
+      {"cmp ann bob", "ann and bob differ at byte 6\n"},
+      {"mkdir old; mv ann copy old; ls old", "old/ann\nold/copy\n"},
+      {"cp -r old new; rm -r old; ls new", "new/ann\nnew/copy\n"},
+      {"rm new", "rm: directory not empty\n"},
+      {"cat gone", "cat: file does not exist: 'gone'\n"},
+      {"echo $status", "error\n"},
+      {"gone", "rc: file does not exist: '/bin/gone'\n"},
+      {"cat gone >[2]/dev/null || echo failed", "failed\n"},
+      {"cat gone >[2=1] | grep gone", "cat: file does not exist: 'gone'\n"},
+      {"n=`{ls | wc -l}; echo $n files", "3 files\n"},
+      {"if(test -d new) echo folder", "folder\n"},
+      {"if(! ~ $n 3) echo more", ""},
+      {"if not echo three", "three\n"},
+      {"switch($n){ case [0-2]; echo few; case *; echo many }", "many\n"},
+      {"fn twice { $* ; $* }", ""},
+      {"twice echo again", "again\nagain\n"},
+      {"x=1; { x=2 } | cat; echo $x", "1\n"},
+      {"eval 'y=$'^x; echo $y$y", "11\n"},
+      {"echo later >file & wait $apid; cat file", "later\n"},
+      {"bind new /n/here; ls /n /n/here", "/n/here\n/n/here/ann\n/n/here/copy\n"},
+      {"unmount /n/here; ls /n", ""},
+      {"rc -c 'rfork n; bind new /tmp; ls /tmp'", "/tmp/ann\n/tmp/copy\n"},
+      {"echo '#!/bin/rc' >script; echo 'echo $#* $1' >>script", ""},
+      {"chmod 755 script; script 'a b' c", "2 a b\n"},
+      {"echo 0123 | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
+      {"test -f bob && tail -n 1 bob", "I am bob\n"},
+      {"echo )", "rc: unexpected ')'\n"},
+      {"cd; rm -r work; ls", "lib\n"},
+  };
+  for (const Line& line : lines) EXPECT_EQ(run(line.typed), line.shown) << line.typed;
+}
+
+TEST_F(Root, AScriptDoesTheSameEachTime) {
+  std::ofstream(host / "tmp/script") << R"(# every construct
+x=(a b c); y=(1 2 3)
+echo $x^$y pre^$x $x(3 1) $#* $2 'it''s' \
+  one line
+fn show { for(i) echo -n $i^' '; echo of $#* }
+show $x 'a b' $x
+if(~ $#x 3 && ! ~ b $x(1)) show yes
+if not show no
+if(test -e /nowhere || ~ abc [~b-z]?c) {
+	if(~ a b) show no
+	if not show inner
+}
+if not show no
+i=(x x x)
+while(! ~ $#i 0) {
+	echo $#i
+	switch($#i) {
+	case 3; i=(x x)
+	case 1 2
+		i=()
+	}
+}
+{ echo one; echo two >[1=2] } >[2]/tmp/two | cat
+cat /tmp/two /tmp/none >[2=]
+z=`{ echo 1 2; echo 3 }; show $z
+echo 'show $*; v=set' >/tmp/part; . /tmp/part 7 8; show $v $*
+{ sleep 0; echo job } >/tmp/job & wait; cat /tmp/job
+eval show '$x(2)' | sort
+rfork en
+cd /tmp; show [p-t]*
+exec echo last
+)";
+  for (int i = 0; i < 5; i++) {
+    EXPECT_EQ(run("rc /tmp/script p q"),
+              "a1 b2 c3 prea preb prec c a 2 q it's one line\n"
+              "a b c a b a b c of 7\n"
+              "yes of 1\n"
+              "inner of 1\n"
+              "3\n2\n"
+              "one\n"
+              "two\n"
+              "1 2 3 of 3\n"
+              "7 8 of 2\n"
+              "set p q of 3\n"
+              "job\n"
+              "b of 1\n"
+              "part script two of 3\n"
+              "last\n");
+  }
+}
+
+TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
+  for (const char* line : {"sleep 100", "cat", "while(test -d /) sleep 0", "sleep 100 | cat"}) {
+    type(line);
+    key('\n');
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    key(kern::Kdel);
+    EXPECT_EQ(output(), std::string(line) + "\n\n");
+  }
+  key('x');
+  key(kern::Kdel);
+  EXPECT_EQ(output(), "x\n");
+  EXPECT_EQ(run("echo alive"), "alive\n");
+}
+
+TEST_F(Root, LinesAreEdited) {
+  type("ec");
+  for (int i = 0; i < 4; i++) key('\b');  // more than there is
+  type("gone");
+  key(kern::Knack);  // control-U
+  type("echo ");
+  for (int32_t r : {int32_t(kern::Kalt), int32_t('"'), int32_t('a'), int32_t(kern::Khome), int32_t('\n')}) key(r);
+  std::string text = output();
+  EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho ä\nä\n");
+}
+
+TEST_F(Root, RawKeysComeOneByOne) {
+  std::vector<int32_t> keys = {kern::Khome, kern::Kup, kern::Kpgup, kern::Kprint, kern::Kleft, kern::Kright,
+                               kern::Kpgdown, kern::Kins, kern::Kend, kern::Kdown, kern::Kesc, kern::Kdel,
+                               kern::Kbs, kern::Keof, kern::Knack, kern::Kbreak, U'é'};
+  for (int i = 1; i <= 12; i++) keys.push_back(kern::KF + i);
+  type("{ echo rawon >[1=3]; echo ready; head -n 1 >/tmp/keys } >[3]/dev/consctl");
+  key('\n');
+  output("ready\n");
+  std::string expected;
+  for (int32_t r : keys) {
+    kern::Kbdkey(r, true);
+    base::appendrune(expected, r);
+  }
+  key('\n');
+  EXPECT_EQ(output(), "");  // no echo
+  std::ifstream file(host / "tmp/keys");
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), expected + '\n');
+}
+
+TEST_F(Root, TheSessionEndsAtControlD) {
+  key(kern::Keof);
+  output();
+  EXPECT_TRUE(ended);
+  EXPECT_EQ(exitstatus, "");
+}
+
+}  // namespace
