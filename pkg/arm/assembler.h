@@ -25,9 +25,7 @@ constexpr Place at(Host base, size_t offset) { return {base, true, int32_t(offse
 
 // The operations on two operands, by their number in the machine code.
 enum AluOp : uint8_t { ADD, OR, ADC, SBB, AND, SUB, XOR, CMP };
-// Those with one operand: 0xF7 and 0xC1 (shifts).
-enum UnaryOp : uint8_t { NOT = 2, NEG };
-enum ShiftOp : uint8_t { ROL, ROR, SHL = 4, SHR, SAR = 7 };
+enum ShiftOp : uint8_t { ROR = 1, SHL = 4, SHR, SAR = 7 };
 // Conditions of jumps and sets; the lowest bit negates. CY is the carry, which is also
 // "below" after a comparison.
 enum Cc : uint8_t { O, NO, CY, NC, E, NE, BE, A, S, NS, P, NP, L, GE, LE, G };
@@ -67,7 +65,7 @@ class Assembler {
   void alu(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, None); }
   void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
   void alu64(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, Wide); }
-  void unary(UnaryOp op, Host reg) { modrm(0xF7, op, {reg}); }
+  void invert(Host reg) { modrm(0xF7, 2, {reg}); }
   void shift(ShiftOp op, Host reg, uint8_t n, bool wide = false) {
     modrm(0xC1, op, {reg}, wide ? Wide : None);
     byte(n);

@@ -31,7 +31,7 @@ struct Seg {
   std::string Name;
   uint32_t Base = 0;  // the guest address of the first byte
   Buffer Data;
-  bool ReadOnly = false;  // stores fault; its code is decoded once and kept
+  bool ReadOnly = false;  // for good: stores fault, and code is decoded once and kept
 
   uint32_t End() const { return Base + uint32_t(Data.size()); }
   // Whether the n bytes at addr lie inside.

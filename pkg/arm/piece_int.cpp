@@ -169,7 +169,7 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   }
   if (inverted && !immediate) {
     a_.mov(rcx, y);
-    a_.unary(NOT, rcx);
+    a_.invert(rcx);
     y = {rcx};
   }
 
