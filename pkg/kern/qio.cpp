@@ -124,8 +124,7 @@ int64_t Readblist(const Block* list, Buffer buf, int64_t from) {
   return copied;
 }
 
-// Cuts the last n bytes off b and returns them; the smaller part is copied.
-static BlockRef splitblock(BlockRef& b, int64_t n) {
+BlockRef splitblock(BlockRef& b, int64_t n) {
   int64_t front = b->length() - n;
   if (front >= n) {
     BlockRef back = copyblock(b->data().last(n));
