@@ -1,0 +1,143 @@
+// The kernel's half of the screen: one record that all of this folder works on.
+//
+// Input, layout and looks are guarded by inmu, the kernel's pixels by mu; whoever takes
+// both takes inmu first (screen.h has the whole order). A method that takes a lock says
+// so; the others expect inmu to be held, unless they say mu.
+#pragma once
+
+#include <atomic>
+
+#include "pkg/screen/callq.h"
+#include "pkg/screen/convert.h"
+#include "pkg/screen/input.h"
+#include "pkg/screen/layout.h"
+#include "pkg/screen/viewport.h"
+
+namespace screen {
+
+using Time = std::chrono::steady_clock::time_point;
+
+inline constexpr int64_t maxsize = 8192;  // of the kernel's screen, each side
+
+// The pointer that the screen draws itself, where the host has none over it.
+struct extstate {
+  runtime::ExternalDisplay disp;  // shows the kernel's screen; ID 0: none does
+  Vec ptr;                        // in kernel pixels
+  kern::Cursorinfo cursor = kern::Arrow;
+  Rectangle drawn;  // what it covers on the screen, or empty; under mu
+};
+
+struct panstate {
+  bool open = false;
+  float t = 0;          // from 0, closed, to 1
+  uint32_t finger = 0;  // the one that is followed; 0: none
+};
+
+// What surrounds the kernel's screen and how it is seen.
+struct chrome {
+  std::optional<layout> l;                   // none until first needed: use curlayout()
+  bool kbwant = false;                       // the soft keyboard was asked for
+  int page = 0;                              // of the key bar
+  bool oriented = false, landscape = false;  // an orientation was seen, and which
+  Point vsize;  // the size of the kernel's screen, when not the window's
+  viewport vp;  // use viewport()
+  panstate pan;
+  extstate ext;
+  bool padon = false;  // trackpad mode has begun
+};
+
+// The kernel's software screen. It holds the pixels, so they stay while they are shown.
+struct softscreen {
+  Rectangle r;
+  uint32_t ch = 0;
+  kern::Pixels pixels = {};
+};
+
+struct screen {
+  screen(Display& display, Kernel& kernel, Options options);
+
+  Display& d;
+  callq q;
+
+  std::mutex inmu;  // guards these
+  Options opts;     // as they are now: termctl changes Scale and Saved
+  struct input in;
+  struct chrome ch;
+  Rectangle asked;       // the size that the kernel was last asked for
+  int64_t tvkbdtop = 0;  // the television keyboard's upper edge, 0 without it
+
+  std::mutex mu;  // guards these
+  softscreen fb;
+  Palette pal;
+  std::vector<uint8_t> row;  // for conversion
+  Rectangle fbr;             // the kernel's screen as the window wants it, from (0, 0) on
+  int flushes = 0;           // since the last full refresh
+  std::atomic<bool> refreshing = false;
+
+  // ---- kscreen.cpp: start and size ----
+  Err open();                         // the window; takes inmu
+  float factor(float density) const;  // window pixels in a kernel pixel, by the scale setting
+  float fbscale();                    // the same as it is shown
+  void resized();                     // takes inmu: lays out anew
+  void place();                       // takes inmu: the kernel's surface and the chrome
+
+  // ---- flush.cpp: pixels ----
+  Err setpixels(Rectangle r, uint32_t chan, const kern::Pixels& pixels);  // takes both
+  void flush(Rectangle r);                                                // takes mu
+  void copylocked(Rectangle r);                                           // under mu
+
+  // ---- hooks.cpp ----
+  void setcursor(const kern::Cursorinfo& cursor);  // takes inmu
+
+  // ---- dispatch.cpp ----
+  void handle(const runtime::RawInput& record);  // takes inmu
+  void toscreen(Event& event);                   // window pixels to the kernel screen's
+
+  // ---- termctl.cpp; both take inmu ----
+  std::string termctlread();
+  Err termctlwrite(std::string_view message);
+
+  // ---- layout.cpp ----
+  struct layoutin layoutin();
+  const layout& curlayout();
+  void relayoutlocked();
+  void placescreen(const layout& l);
+
+  // ---- pan.cpp: the view ----
+  bool pans() const;  // the kernel's screen has a size of its own, and the window a view of it
+  Rectangle kernelrect(const layout& l);  // the size that the kernel's screen should have
+  struct viewport& viewport();            // as it is now
+  void setoffset(double ox, double oy);
+  // Brings a kernel pixel in sight: the window pixel for the host's pointer, or (-1, -1)
+  // when that is to stay.
+  Vec warpto(double x, double y);
+
+  // ---- modes.cpp: what a desktop with a mouse has no use for ----
+  void drawchrome(bool all);           // all of it, or just the buttons
+  void drawpill();                     // the map of a screen that pans
+  void setkeyboard(bool on);           // asks for the host's soft keyboard
+  bool stickykey(const Event& event);  // true: the key bar's Ctrl or Alt used it
+  void touchinput(const Event& event, Time now);
+  void remoteinput(const runtime::RemoteEvent& event, Time now);
+  bool swcursor();  // the screen draws the pointer itself
+  bool padmode();   // fingers move the pointer as on a trackpad
+  void padstart();
+  bool extupdate(bool chrome);          // finds the external display; true: it changed
+  Rectangle extkernelrect();            // the kernel's screen on it
+  Vec extclamp(double x, double y);     // a pointer kept on the screen
+  void extmouse(Event& event);          // from the window to the external display
+  void extpointer(const Event& event);  // moves ext.ptr
+  void extcursor();                     // draws the pointer where it is now
+  void paintcursorlocked();             // under mu
+
+  // ---- convert.cpp: panels with few greys; countflush and fillsurface under mu ----
+  void countflush();
+  void fullrefresh();  // takes no lock; another task does the work
+  void fillsurface(uint8_t value);
+  void repaintall();  // takes both
+};
+
+// The process's screen; null until Screeninit has made it. It is never given up.
+screen* get();
+
+}  // namespace screen
