@@ -78,6 +78,7 @@ struct screen {
   Err open();                         // the window; takes inmu
   float factor(float density) const;  // window pixels in a kernel pixel, by the scale setting
   float fbscale();                    // the same as it is shown
+  Rectangle tvarea() const;           // the safe area, above the television's keyboard
   void resized();                     // takes inmu: lays out anew
   void place();                       // takes inmu: the kernel's surface and the chrome
 
@@ -108,9 +109,9 @@ struct screen {
   Rectangle kernelrect(const layout& l);  // the size that the kernel's screen should have
   struct viewport& viewport();            // as it is now
   void setoffset(double ox, double oy);
-  // Brings a kernel pixel in sight: the window pixel for the host's pointer, or (-1, -1)
-  // when that is to stay.
-  Vec warpto(double x, double y);
+  // Brings a kernel pixel in sight, and says to which window pixel the host's pointer
+  // goes; none when the screen draws the pointer itself, and has moved it.
+  std::optional<Vec> warpto(double x, double y);
 
   // ---- modes.cpp: what a desktop with a mouse has no use for ----
   void drawchrome(bool all);           // all of it, or just the buttons
