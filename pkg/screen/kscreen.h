@@ -11,13 +11,12 @@
 #include "pkg/screen/convert.h"
 #include "pkg/screen/input.h"
 #include "pkg/screen/layout.h"
+#include "pkg/screen/size.h"
 #include "pkg/screen/viewport.h"
 
 namespace screen {
 
 using Time = std::chrono::steady_clock::time_point;
-
-inline constexpr int64_t maxsize = 8192;  // of the kernel's screen, each side
 
 // The pointer that the screen draws itself, where the host has none over it.
 struct extstate {
@@ -75,12 +74,14 @@ struct screen {
   std::atomic<bool> refreshing = false;
 
   // ---- kscreen.cpp: start and size ----
-  Err open();                         // the window; takes inmu
-  float factor(float density) const;  // window pixels in a kernel pixel, by the scale setting
-  float fbscale();                    // the same as it is shown
-  Rectangle tvarea() const;           // the safe area, above the television's keyboard
-  void resized();                     // takes inmu: lays out anew
-  void place();                       // takes inmu: the kernel's surface and the chrome
+  Err open();                                // the window, once
+  void reconfigure(const Options& options);  // takes both
+  float factor(float density) const;     // window pixels in a kernel pixel, by the scale setting
+  float fbscale();                       // the same as it is shown
+  Point virtualsize(Point asked) const;  // a television's is never the window's
+  Rectangle tvarea() const;              // the safe area, above the television's keyboard
+  void resized();                        // takes inmu: lays out anew
+  void place();                          // takes inmu: the kernel's surface and the chrome
 
   // ---- flush.cpp: pixels ----
   Err setpixels(Rectangle r, uint32_t chan, const kern::Pixels& pixels);  // takes both

@@ -119,7 +119,7 @@ struct pinchtoggle {
 // and then its mu, bannermu, and a Display's mu last. Nothing that calls the kernel or
 // waits for the host is done under any of them but Drawlock.
 struct Display {
-  explicit Display(runtime::Host* host) : host(host) {}
+  explicit Display(runtime::Host& host) : host(host) {}
 
   void HandleRawInput(std::span<const runtime::RawInput> events);
   std::span<runtime::Framebuffer* const> Framebuffers() const { return surfaces; }
@@ -138,13 +138,15 @@ struct Display {
   Insets insets() const;
   runtime::Fold Fold() const;
   bool Overlaid() const;
-  bool tv() const { return host && host->Has(runtime::CapabilityRemote); }
+  bool tv() const { return host.Has(runtime::CapabilityRemote); }
+  // Whether the window's size is given, so that the kernel's screen may have another.
+  bool ownsize() const { return touchdevice() || tv(); }
 
   // The window, in its units, that shows a screen of 1920 x 1080 with `f` window pixels
   // a kernel pixel, or as much of it as fits the desktop.
   Point defaultsizefor(float f, float density) const;
 
-  runtime::Host* const host;  // may be null
+  runtime::Host& host;
   runtime::Framebuffer fb{SurfaceID, runtime::PixelXRGB8888};
   runtime::Framebuffer chrome{ChromeID, runtime::PixelARGB8888};
   runtime::Framebuffer ring{RingID, runtime::PixelARGB8888};
@@ -169,13 +171,13 @@ struct Display {
   pinchtoggle pinchstate;
 
  private:
-  bool pinch(const runtime::RawInput& event);
-  bool recordinsets(const runtime::RawInput& event);
-  void recordmetrics(const runtime::RawInput& event);
+  void pinch(const runtime::RawInput& event);
+  bool recordinsets(const runtime::RawInput& event);  // false: it was none of them
+  bool recordmetrics(const runtime::RawInput& event);
   void close();
 };
 
-std::unique_ptr<Display> NewDisplay(runtime::Host* host, const runtime::HostConfig& config);
+std::unique_ptr<Display> NewDisplay(runtime::Host& host, const runtime::HostConfig& config);
 void Use(Display* display);  // for the kernel's screen to come
 Display* Current();          // null before the first Use
 
@@ -194,7 +196,9 @@ struct Screenformat {
   Rectangle r;
   uint32_t chan;
 };
-extern const base::ErrorValue ErrNoDisplay;
+inline constexpr base::ErrorValue ErrNoDisplay{
+    "screen: no window: this pellago runs without a host, and the terminal needs the "
+    "application's host runtime to show one"};
 // Opens the window on the current Display, once in a process, and says what software
 // screen the kernel shall make. `kernel` must stay.
 Result<Screenformat> Screeninit(Kernel& kernel, Options options);
