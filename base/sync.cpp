@@ -3,31 +3,49 @@
 namespace base {
 
 void Token::takeslow() {
-  std::binary_semaphore turn(0);
-  {
-    std::lock_guard lock(mu_);
-    // Only here does kTaken become kWanted, and only the owner frees the token.
-    for (int state = state_;;) {
-      if (state == kWanted) break;
-      int next = state == kFree ? kTaken : kWanted;
-      if (!state_.compare_exchange_weak(state, next, std::memory_order_acquire)) continue;
-      if (next == kTaken) return;
-      break;
-    }
-    waiting_.push_back(&turn);
+  struct : Turn {
+    std::binary_semaphore here{0};
+    void come() override { here.release(); }
+  } turn;
+  if (enqueue(turn)) turn.here.acquire();
+}
+
+bool Token::enqueue(Turn& turn) {
+  std::lock_guard lock(mu_);
+  // Only here does kTaken become kWanted, and only the owner frees the token.
+  for (int state = state_; state != kWanted;) {
+    int next = state == kFree ? kTaken : kWanted;
+    if (!state_.compare_exchange_weak(state, next, std::memory_order_acquire)) continue;
+    if (next == kTaken) return false;
+    break;
   }
-  turn.acquire();
+  Turn** end = &first_;
+  while (*end) end = &(*end)->next_;
+  *end = &turn;
+  return true;
+}
+
+bool Token::leave(Turn& turn) {
+  std::lock_guard lock(mu_);
+  for (Turn** at = &first_; *at; at = &(*at)->next_) {
+    if (*at != &turn) continue;
+    *at = turn.next_;
+    if (!first_) state_ = kTaken;
+    return true;
+  }
+  return false;
 }
 
 void Token::giveslow() {
-  std::binary_semaphore* next;
-  {
-    std::lock_guard lock(mu_);
-    next = waiting_.front();
-    waiting_.pop_front();
-    if (waiting_.empty()) state_.store(kTaken, std::memory_order_release);
+  std::lock_guard lock(mu_);
+  Turn* next = first_;
+  if (!next) {  // the last one has just left
+    state_.store(kFree, std::memory_order_release);
+    return;
   }
-  next->release();
+  first_ = next->next_;
+  if (!first_) state_.store(kTaken, std::memory_order_release);
+  next->come();
 }
 
 }  // namespace base

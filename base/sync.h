@@ -5,12 +5,11 @@
 // must outlive the tasks that use it.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <mutex>
 #include <optional>
-#include <atomic>
 #include <semaphore>
 #include <utility>
 
@@ -85,8 +84,7 @@ class Answer {
 class Token {
  public:
   void take() {
-    int free = kFree;
-    if (!state_.compare_exchange_strong(free, kTaken, std::memory_order_acquire)) takeslow();
+    if (!trytake()) takeslow();
   }
   bool trytake() {
     int free = kFree;
@@ -99,6 +97,23 @@ class Token {
   // Whether another task waits, so that the owner may give way.
   bool wanted() const { return state_.load(std::memory_order_relaxed) == kWanted; }
 
+  // A place in the queue, for tasks that wait in a way of their own.
+  class Turn {
+   public:
+    // The token is yours. Called by the task that gives it, under the token's
+    // lock: it only passes the news on.
+    virtual void come() = 0;
+
+   private:
+    friend Token;
+    Turn* next_ = nullptr;
+  };
+  // Queues up; false when the token was free, and is now the caller's.
+  bool enqueue(Turn& turn);
+  // Leaves the queue; false when the turn has come before. Either way nobody
+  // uses the turn any more.
+  bool leave(Turn& turn);
+
  private:
   enum { kFree, kTaken, kWanted };  // kWanted: taken, and tasks wait
   void takeslow();
@@ -106,7 +121,7 @@ class Token {
 
   std::atomic<int> state_ = kFree;
   std::mutex mu_;
-  std::deque<std::binary_semaphore*> waiting_;  // under mu_; not empty exactly while kWanted
+  Turn* first_ = nullptr;  // under mu_; there is one only while kWanted
 };
 
 }  // namespace base

@@ -46,6 +46,27 @@ TEST(Token, GoesRoundInTheOrderOfAsking) {
   EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4}));
 }
 
+TEST(Token, WaitersMayLeave) {
+  struct Waiter : Token::Turn {
+    bool here = false;
+    void come() override { here = true; }
+  } first, second, third, late;
+  Token token;
+  EXPECT_FALSE(token.enqueue(first));  // it was free
+  for (Waiter* w : {&first, &second, &third}) EXPECT_TRUE(token.enqueue(*w));
+  EXPECT_TRUE(token.leave(first));
+  token.give();
+  EXPECT_TRUE(second.here);
+  EXPECT_FALSE(token.leave(second));
+  EXPECT_TRUE(token.leave(third));
+  EXPECT_FALSE(token.wanted());
+  EXPECT_TRUE(token.enqueue(late));
+  token.give();
+  EXPECT_TRUE(late.here && !third.here && !first.here);
+  token.give();
+  EXPECT_TRUE(token.trytake());
+}
+
 TEST(Answer, CountsOnlyTheFirstEnd) {
   Answer<int> late;
   EXPECT_EQ(late.wait(1ms).first, Answer<int>::End::timeout);

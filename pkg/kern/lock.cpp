@@ -110,117 +110,50 @@ void procintr(Proc& p) {
   }
 }
 
-// ---- QLock ----
-
-enum { Free, Taken, Wanted };  // Wanted: taken, and tasks wait
-
-// A task in the queue. It leaves when the lock is its own, or, if it waits on
-// `place`, when a note comes first.
-struct QLock::Waiter {
-  Waiter* next = nullptr;
-  std::binary_semaphore turn{0};
-  Rendez* place = nullptr;
-  std::atomic<bool> mine = false;
-};
-
-bool QLock::try_lock() {
-  int free = Free;
-  return state_.compare_exchange_strong(free, Taken, std::memory_order_acquire);
-}
-
-void QLock::lock() {
-  if (try_lock()) return;
-  Waiter w;
-  if (enqueue(w)) w.turn.acquire();
-}
-
 void QLock::lockintr() {
   if (!up) return lock();
   if (try_lock()) return;
-  Waiter w;
-  Rendez place;
-  w.place = &place;
-  if (!enqueue(w)) return;
+  struct : base::Token::Turn {
+    Rendez place;
+    std::atomic<bool> mine = false;
+    void come() override {
+      mine = true;
+      Wakeup(place);
+    }
+  } turn;
+  if (!token_.enqueue(turn)) return;
   try {
-    Sleep(place, [&] { return w.mine.load(); });
+    Sleep(turn.place, [&] { return turn.mine.load(); });
   } catch (const Kerror&) {
-    if (!dequeue(w)) unlock();
+    if (!token_.leave(turn)) unlock();
     throw;
   }
-  std::scoped_lock giverleaves(mu_);
+  token_.leave(turn);  // the giver may still be at the place
 }
 
-// Puts w at the queue's end; false when the lock turned out to be free, and is
-// now the caller's.
-bool QLock::enqueue(Waiter& w) {
-  std::scoped_lock lock(mu_);
-  // Taken becomes Wanted only here, and only the owner frees the lock.
-  for (int state = state_; state != Wanted;) {
-    int next = state == Free ? Taken : Wanted;
-    if (!state_.compare_exchange_weak(state, next, std::memory_order_acquire)) continue;
-    if (next == Taken) return false;
-    break;
-  }
-  (last_ ? last_->next : first_) = &w;
-  last_ = &w;
-  return true;
-}
-
-// Takes w out of the queue; false when the lock was given to it before.
-bool QLock::dequeue(Waiter& w) {
-  std::scoped_lock lock(mu_);
-  if (w.mine) return false;
-  Waiter* before = nullptr;
-  for (Waiter* at = first_; at != &w; at = at->next) before = at;
-  (before ? before->next : first_) = w.next;
-  if (last_ == &w) last_ = before;
-  if (!first_) state_ = Taken;
-  return true;
-}
-
-void QLock::unlock() {
-  int taken = Taken;
-  if (state_.compare_exchange_strong(taken, Free, std::memory_order_release)) return;
-  std::scoped_lock lock(mu_);
-  Waiter* w = first_;
-  if (!w) {  // the last one has just left the queue
-    state_.store(Free, std::memory_order_release);
-    return;
-  }
-  first_ = w->next;
-  if (!first_) {
-    last_ = nullptr;
-    state_.store(Taken, std::memory_order_release);
-  }
-  if (w->place) {
-    w->mine = true;
-    Wakeup(*w->place);
-  } else {
-    w->turn.release();
-  }
-}
-
-// ---- RWLock ----
+static constexpr int kWriter = 1 << 30;
 
 void RWLock::lock_shared() {
-  std::scoped_lock enter(enter_);
-  std::scoped_lock lock(mu_);
-  // Free for the first reader: a writer would hold enter_ too.
-  if (readers_++ == 0) busy_.lock();
+  int state = state_.load(std::memory_order_relaxed);
+  while (state < kWriter)
+    if (state_.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) return;
+  std::scoped_lock behindthewriter(enter_);
+  state_.fetch_add(1, std::memory_order_acquire);
 }
 
 void RWLock::unlock_shared() {
-  std::scoped_lock lock(mu_);
-  if (--readers_ == 0) busy_.unlock();
+  // The last reader lets a waiting writer in.
+  if (state_.fetch_sub(1, std::memory_order_release) == kWriter + 1) state_.notify_one();
 }
 
 void RWLock::lock() {
   enter_.lock();
-  busy_.lock();
+  int state = state_.fetch_add(kWriter, std::memory_order_acquire) + kWriter;
+  for (; state != kWriter; state = state_.load(std::memory_order_acquire)) state_.wait(state);
 }
 
 void RWLock::unlock() {
-  busy_.unlock();
+  state_.fetch_sub(kWriter, std::memory_order_release);
   enter_.unlock();
 }
 

@@ -12,6 +12,8 @@
 #include <mutex>
 #include <type_traits>
 
+#include "base/sync.h"
+
 namespace kern {
 
 struct Proc;
@@ -24,22 +26,15 @@ using Lock = std::mutex;
 // another than the taker may release it.
 class QLock {
  public:
-  void lock();
-  bool try_lock();
-  void unlock();
+  void lock() { token_.take(); }
+  bool try_lock() { return token_.trytake(); }
+  void unlock() { token_.give(); }
   // Like lock(), but a note ends the wait with "interrupted", so that a process
   // can be killed while another holds the lock across a long wait.
   void lockintr();
 
  private:
-  struct Waiter;
-  bool enqueue(Waiter& w);
-  bool dequeue(Waiter& w);
-
-  std::atomic<int> state_ = 0;  // free, taken, or taken with tasks waiting
-  Lock mu_;
-  Waiter* first_ = nullptr;  // under mu_
-  Waiter* last_ = nullptr;
+  base::Token token_;
 };
 
 // Holds q until the end of the block, taken with lockintr().
@@ -59,10 +54,8 @@ class RWLock {
   void unlock();
 
  private:
-  Lock mu_;     // guards readers_
-  int64_t readers_ = 0;
-  QLock enter_;  // taken by a reader while it enters, by a writer for its whole hold
-  QLock busy_;   // held by the readers as a group, or by a writer
+  QLock enter_;                 // held by a writer from its waiting on; later readers queue here
+  std::atomic<int> state_ = 0;  // readers inside, and a large number for a writer
 };
 
 // A place to sleep on, for one process at a time.
@@ -78,8 +71,9 @@ void Sleepuntil(Rendez& r, bool (*cond)(void*), void* arg);
 template <class F>
 void Sleep(Rendez& r, F&& cond) {
   using Cond = std::remove_reference_t<F>;
-  Sleepuntil(r, [](void* f) -> bool { return (*static_cast<Cond*>(f))(); },
-             const_cast<void*>(static_cast<const void*>(&cond)));
+  Sleepuntil(
+      r, [](void* f) -> bool { return (*static_cast<Cond*>(f))(); },
+      const_cast<void*>(static_cast<const void*>(&cond)));
 }
 // Wakes the process asleep on r and returns it, if there is one. The caller has
 // made the condition true before, and holds no lock that the condition takes.
@@ -97,7 +91,8 @@ void Procwakeup(Proc& p);
 // Waits until the host's descriptor has one of the poll(2) events and returns
 // those it has; 0 when the time ran out (negative: no limit). fd -1 only waits.
 // A note raises "interrupted". Without a process it just polls.
-short Hostwait(int fd, short events, std::chrono::milliseconds limit = std::chrono::milliseconds(-1));
+short Hostwait(int fd, short events,
+               std::chrono::milliseconds limit = std::chrono::milliseconds(-1));
 void Hostwake(Proc& p);  // makes p's Hostwait, if it is in one, look for a note
 
 }  // namespace kern

@@ -21,37 +21,32 @@ bool asleep(Proc& p) { return p.State == Wakeme; }
 // Waits that a note must end, each with what ends it otherwise.
 struct Wait {
   std::string_view name;
-  int notes;
   std::function<void()> wait;
   std::function<void()> end;
 };
 
+constexpr int kNotes = 100'000;
+
 class Interrupt : public testing::TestWithParam<Wait> {};
 
 // Notes hit the process before, in and after its waits, which also end by
-// themselves all the time. Each note must end exactly one of them.
+// themselves. Each note must end exactly one of them.
 TEST_P(Interrupt, EveryNoteIsSeenOnce) {
-  const int notes = GetParam().notes;
   std::atomic<int> seen = 0;
-  std::atomic<bool> stop = false;
   Task sleeper([&] {
-    while (seen < notes) {
+    while (seen < kNotes) {
       std::string error = errorof(GetParam().wait);
-      if (!error.empty()) {
-        ASSERT_EQ(error, Eintr);
-        seen++;
-      }
+      if (error.empty()) continue;
+      EXPECT_EQ(error, Eintr);
+      seen++;
     }
   });
-  std::jthread ender([&] {
-    while (!stop) GetParam().end();
-  });
-  for (int posted = 1; posted <= notes; posted++) {
+  for (int posted = 1; posted <= kNotes; posted++) {
+    for (int n = posted % 3; n > 0; n--) GetParam().end();
     for (volatile int delay = posted % 512; delay > 0;) delay = delay - 1;
     Procinterrupt(sleeper.proc());
     until([&] { return seen == posted; });
   }
-  stop = true;
 }
 
 Rendez place;
@@ -61,8 +56,9 @@ int hostpipe[2];
 
 std::vector<Wait> waits() {
   EXPECT_EQ(pipe(hostpipe), 0);
+  qlock.lock();
   return {
-      {"Sleep", 100'000,
+      {"Sleep",
        [] {
          Sleep(place, [] { return turns > 0; });
          turns = 0;
@@ -71,20 +67,19 @@ std::vector<Wait> waits() {
          turns = 1;
          Wakeup(place);
        }},
-      {"QLock", 20'000, [] { Eqlock(qlock); },
+      {"QLock", [] { Eqlock(qlock); },
        [] {
-         std::scoped_lock lock(qlock);
-         std::this_thread::yield();
+         qlock.unlock();
+         qlock.lock();
        }},
-      {"Hostwait", 20'000,
+      {"Hostwait",
        [] {
          char c;
          Hostwait(hostpipe[0], POLLIN);
          EXPECT_EQ(read(hostpipe[0], &c, 1), 1);
        },
        [] {
-         pollfd empty = {hostpipe[0], POLLIN, 0};
-         if (poll(&empty, 1, 0) > 0) return;
+         if (Hostwait(hostpipe[0], POLLIN, milliseconds(0))) return;
          EXPECT_EQ(write(hostpipe[1], "x", 1), 1);
        }},
   };
@@ -189,6 +184,7 @@ TEST(QLock, KeepsItsSectionToOneTask) {
       auto section = [&] {
         interruptible ? lock.lockintr() : lock.lock();
         count++;
+        if (i % 4 == 0) std::this_thread::yield();  // lets the others queue up
         lock.unlock();
         entered++;
       };
@@ -202,6 +198,7 @@ TEST(QLock, KeepsItsSectionToOneTask) {
     while (running > 0) {
       Procinterrupt(a.proc());
       Procinterrupt(b.proc());
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
   }
   EXPECT_EQ(count, entered);
@@ -233,6 +230,29 @@ TEST(RWLock, AWaitingWriterGoesBeforeLaterReaders) {
   writer.join();
   reader.join();
   EXPECT_EQ(order, (std::vector<std::string>{"writer", "reader"}));
+}
+
+TEST(RWLock, ReadersNeverSeeHalfAWrite) {
+  RWLock lock;
+  int64_t a = 0, b = 0;  // equal under lock
+  std::atomic<int> unequal = 0;
+  std::vector<std::jthread> tasks;
+  for (int i = 0; i < 4; i++) {
+    tasks.emplace_back([&] {
+      for (int n = 0; n < 20'000; n++) {
+        if (n % 8 == 0) {
+          std::unique_lock write(lock);
+          a++, b++;
+        } else {
+          std::shared_lock read(lock);
+          unequal += a != b;
+        }
+      }
+    });
+  }
+  tasks.clear();
+  EXPECT_EQ(unequal, 0);
+  EXPECT_EQ(a, 4 * 20'000 / 8);
 }
 
 }  // namespace
