@@ -220,7 +220,8 @@ static void mountio(Mnt& m, const RpcRef& r, Fcall& request) {
     r->Z = &up->Sleep;
     m.Queue.push_back(r);
   }
-  Device(m.C).Bwrite(m.C, std::move(b), 0);
+  // The server cannot make sense of what follows a part of a message.
+  if (Device(m.C).Bwrite(m.C, std::move(b), 0) < n) condemn(m);
 
   for (;;) {
     {
