@@ -36,5 +36,5 @@ int main(int argc, char** argv) {
     exits(nullptr);
   }
   copy(data, 1);
-  if (int fd = open(text("/proc/", sender, "/ctl").c_str(), OWRITE); fd >= 0) write(fd, "kill", 4);
+  tell(text("/proc/", sender, "/ctl"), "kill");
 }

@@ -42,6 +42,14 @@ std::string readall(int fd) {
   return all;
 }
 
+bool tell(const std::string& file, std::string_view message) {
+  int fd = open(file.c_str(), OWRITE);
+  if (fd < 0) return false;
+  int n = write(fd, message.data(), int(message.size()));
+  close(fd);
+  return n >= 0;
+}
+
 bool Lines::next(std::string& line) {
   size_t end;
   while ((end = read_.find('\n', at_)) == read_.npos) {

@@ -44,6 +44,7 @@ template <class... T>
 }
 
 std::string readall(int fd);
+bool tell(const std::string& file, std::string_view message);  // a device, as a rule
 
 // The lines of an open file, without their newlines.
 class Lines {

@@ -11,6 +11,8 @@
 #include <utility>
 #include <vector>
 
+#include "guest/lib/sys.h"
+
 struct Node {
   enum Kind {
     // words
@@ -62,9 +64,11 @@ class Input {
   bool fill();
 
   int fd_ = -1;
-  bool prompts_ = false, inside_ = false;
+  bool prompts_ = false;
+  bool inside_ = false;    // a command, which goes on after the second prompt
+  bool prompted_ = false;  // already, for the next command
   int line_ = 1;
-  std::string read_;
+  std::string read_, next_;
   size_t at_ = 0;
 };
 
@@ -86,7 +90,8 @@ void publish();
 
 // Running.
 extern std::string status;  // of the last command; empty: all went well
-extern bool stopped;  // by a note or a fault: the command line is given up
+extern volatile bool stopped;  // by a note or a fault: the command line is given up
 void complain(std::string_view text);  // and gives up
+Noted interrupted(Ureg*, const char* note);  // the handler of a shell with a prompt
 void run(const Node& command, bool last = false);  // last: the shell is not needed after it
 std::string output(const Node& command);

@@ -13,7 +13,7 @@
 #include "guest/rc/rc.h"
 
 std::string status;
-bool stopped;
+volatile bool stopped;
 
 namespace {
 
@@ -40,6 +40,8 @@ int spawn(int flags = 0) {
   publish();
   int pid = rfork(RFPROC | RFFDG | RFREND | flags);
   if (pid < 0) complain(errstr());
+  // An interrupt that came too early for the child is passed on.
+  else if (pid > 0 && stopped) tell(text("/proc/", pid, "/note"), "interrupt");
   if (pid != 0) return pid;
   if (interactive) notify(nullptr);
   interactive = login = false;
@@ -368,12 +370,6 @@ void run(const Node& n, bool last) {
       return;
     default: return;
   }
-}
-
-static Noted interrupted(Ureg*, const char* note) {
-  if (std::string_view(note) != "interrupt") return NDFLT;
-  stopped = true;
-  return NCONT;
 }
 
 int main(int argc, char** argv) {

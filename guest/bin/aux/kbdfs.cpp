@@ -87,10 +87,7 @@ void Console::edit(base::Rune r) {
     case Kdel:
       line_.clear();
       ::write(screen, "\n");
-      if (int fd = open(text("/proc/", group, "/notepg").c_str(), OWRITE); fd >= 0) {
-        ::write(fd, "interrupt", 9);
-        close(fd);
-      }
+      tell(text("/proc/", group, "/notepg"), "interrupt");
       return;
   }
   if (r >= KF && r < Kmouse) return;
