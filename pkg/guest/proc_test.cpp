@@ -100,6 +100,22 @@ TEST_F(GuestTest, PausedProcessesStopAndGoOn) {
   EXPECT_EQ(p.status.get(), "sys: killed");
 }
 
+TEST_F(GuestTest, AQuiescedCallIsMadeAgain) {
+  Running p = start({"scenes", "blockedread"});
+  auto reach = [&](std::string_view call) {
+    while (p.proc->psstate.load() != call) std::this_thread::yield();
+  };
+  reach("Pread");
+  Pause();
+  p.proc->Kp->Quiesce = true;
+  kern::procintr(*p.proc->Kp);
+  reach("");
+  Resume();
+  reach("Pread");
+  p.proc->kill();
+  EXPECT_EQ(p.status.get(), "sys: killed");
+}
+
 // ---- What is left behind ----
 
 size_t entries(const char* dir) {
