@@ -8,8 +8,9 @@
 // A channel holds its client from open to close, and only its maker and Eve get in.
 // The last close ends the client, with all its images and windows.
 
-#include "base/bytes.h"
 #include "pkg/kern/devdraw.h"
+
+#include "base/bytes.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 

@@ -17,16 +17,15 @@ namespace kern::drawdev {
 
 using namespace memdraw;
 
-inline constexpr std::string_view
-    Enoimage = "image memory allocation failed",
-    Enodrawimage = "unknown id for draw image",
-    Enodrawscreen = "unknown id for draw screen",
-    Enoframe = "no frame buffer";
+inline constexpr std::string_view Enoimage = "image memory allocation failed",
+                                  Enodrawimage = "unknown id for draw image",
+                                  Enodrawscreen = "unknown id for draw screen",
+                                  Enoframe = "no frame buffer";
 
 // Memory that a client makes the kernel hold. All of it together is limited, since a
 // few bytes can ask for any amount; it is given back with the last copy.
 using Held = std::shared_ptr<void>;
-Held hold(int64_t bytes);  // raises Enoimage
+Held hold(int64_t bytes = 0);  // these, and a small record; raises Enoimage
 Held holdpixels(const Rectangle& r, uint32_t chan);
 
 // What a character of a font image is: a part of the image, and how it is set.

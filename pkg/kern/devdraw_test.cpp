@@ -105,9 +105,9 @@ TEST_F(DrawMessages, FailWithAReasonAndChangeNothing) {
   DrawClient c;
   const uint8_t no = 0, yes = 1;
   const Rectangle r = Rect(0, 0, 10, 10);
-  c.draw(colour(1, 0xFF0000FF) + newimage(2, r) + newscreen(1, 0, 1) +
-         newwindow(3, 1, r, DWhite) + newscreen(2, 2, 1) + newwindow(4, 2, r, DWhite) +
-         Message('i', 2, 2, no) + Message('N', 2, yes, "published"sv) + Message('n', 5, "published"sv));
+  c.draw(colour(1, 0xFF0000FF) + newimage(2, r) + newscreen(1, 0, 1) + newwindow(3, 1, r, DWhite) +
+         newscreen(2, 2, 1) + newwindow(4, 2, r, DWhite) + Message('i', 2, 2, no) +
+         Message('N', 2, yes, "published"sv) + Message('n', 5, "published"sv));
   Message cut = drawon(2, r, 1, 1);
   cut.pop_back();
   const std::pair<Message, std::string> cases[] = {
@@ -126,8 +126,10 @@ TEST_F(DrawMessages, FailWithAReasonAndChangeNothing) {
       {newimage(9, Rect(5, 5, 5, 9)), "image memory allocation failed"},
       {newwindow(9, 7, r, DWhite), "unknown id for draw screen"},
       {newwindow(9, 1, r, DWhite, 3), "unknown refresh method"},
-      {Message('b', 9, 1, no, XRGB32, yes, r, r, DWhite), "image parameters incompatible with screen"},
-      {Message('b', 9, 1, no, RGBA32, no, r, r, DWhite), "image parameters incompatible with screen"},
+      {Message('b', 9, 1, no, XRGB32, yes, r, r, DWhite),
+       "image parameters incompatible with screen"},
+      {Message('b', 9, 1, no, RGBA32, no, r, r, DWhite),
+       "image parameters incompatible with screen"},
       {Message('f', 9), "unknown id for draw image"},
       {Message('c', 0, yes, r), "cannot change repl/clipr of shared image"},
       {drawon(9, r, 1, 1), "unknown id for draw image"},
@@ -194,17 +196,31 @@ TEST_F(DrawMessages, DrawShapesAndShowWhatHasChanged) {
     Rectangle changed;
   } cases[] = {
       {drawon(0, Rect(600, 400, 700, 500), 1, 1), {639, 479}, {599, 479}, Rect(600, 400, 640, 480)},
-      {Message('L', 0, Point{10, 10}, Point{30, 10}, 0, 0, 1, 1, ZP), {20, 11}, {20, 13}, Rect(6, 6, 35, 15)},
+      {Message('L', 0, Point{10, 10}, Point{30, 10}, 0, 0, 1, 1, ZP),
+       {20, 11},
+       {20, 13},
+       Rect(6, 6, 35, 15)},
       {Message('E', 0, 1, centre, 5, 8, 0, ZP, 0, 0), {20, 27}, {27, 20}, Rect(15, 12, 26, 29)},
       {Message('e', 0, 1, centre, 5, 8, 1, ZP, 0, 0), {20, 28}, {20, 20}, Rect(14, 11, 27, 30)},
       // Quarters, from a start of 0 and of -90 degrees.
-      {Message('E', 0, 1, centre, 8, 8, 0, ZP, 1u << 31, 90), {23, 17}, {17, 17}, Rect(12, 12, 29, 29)},
-      {Message('E', 0, 1, centre, 8, 8, 0, ZP, uint32_t(-90), 90), {23, 23}, {23, 17}, Rect(12, 12, 29, 29)},
+      {Message('E', 0, 1, centre, 8, 8, 0, ZP, 1u << 31, 90),
+       {23, 17},
+       {17, 17},
+       Rect(12, 12, 29, 29)},
+      {Message('E', 0, 1, centre, 8, 8, 0, ZP, uint32_t(-90), 90),
+       {23, 23},
+       {23, 17},
+       Rect(12, 12, 29, 29)},
       // A square round (20, 20) to (40, 40), with steps of 20, 0 and -20.
-      {Message('P', 0, uint16_t(3), ~0, 0, 0, 1, ZP, Bytes{20, 20, 20, 0, 0, 20, 0x6C, 0}), {30, 30}, {41, 30}, Rect(20, 20, 41, 41)},
+      {Message('P', 0, uint16_t(3), ~0, 0, 0, 1, ZP, Bytes{20, 20, 20, 0, 0, 20, 0x6C, 0}),
+       {30, 30},
+       {41, 30},
+       Rect(20, 20, 41, 41)},
       // From (20, 20) to (300, 20), which takes three bytes, and an arrow's head there.
-      {Message('p', 0, uint16_t(1), 0, int(Endarrow), 0, 1, ZP, Bytes{20, 20, 0x80 | 44, 2, 0, 0}), {292, 18}, {20, 18}, Rect(17, 17, 304, 24)},
-      {Message('p', 0, uint16_t(0), 0, 0, 2, 1, ZP, Bytes{20, 20}), {-1, -1}, centre, Rect(18, 18, 23, 23)},
+      {Message('p', 0, uint16_t(1), 0, int(Endarrow), 0, 1, ZP, Bytes{20, 20, 0x80 | 44, 2, 0, 0}),
+       {292, 18},
+       {20, 18},
+       Rect(17, 17, 304, 24)},
   };
   DrawClient c;
   c.draw(colour(1, 0x00FF00FF) + colour(2, DBlack));
@@ -213,12 +229,14 @@ TEST_F(DrawMessages, DrawShapesAndShowWhatHasChanged) {
     c.draw(drawon(0, Rect(0, 0, 640, 480), 2, 1) + Message('v'));
     flushed.clear();
     c.draw(t.message + Message('v'));
-    if (t.set.X >= 0) {
-      EXPECT_EQ(c.pixel(0, int(t.set.X), int(t.set.Y)), 0x00FF00u);
-    }
+    EXPECT_EQ(c.pixel(0, int(t.set.X), int(t.set.Y)), 0x00FF00u);
     EXPECT_EQ(c.pixel(0, int(t.clear.X), int(t.clear.Y)), 0u);
     EXPECT_EQ(flushed, std::vector{t.changed});
   }
+  // One point is no line, but it has a place.
+  flushed.clear();
+  c.draw(Message('p', 0, uint16_t(0), 0, 0, 2, 1, ZP, Bytes{20, 20}) + Message('v'));
+  EXPECT_EQ(flushed, std::vector{Rect(18, 18, 23, 23)});
 }
 
 TEST_F(DrawMessages, MoveAndReadPixels) {
@@ -244,16 +262,16 @@ TEST_F(DrawMessages, WriteTextOverABackground) {
   c.draw(colour(1, DWhite) + colour(2, 0x0000FFFF) + newimage(3, Rect(0, 0, 16, 10), GREY1) +
          newimage(4, Rect(0, 0, 100, 40)) + Message('i', 3, 2, uint8_t(8)) +
          Message('l', 3, 1, uint16_t(1), Rect(8, 1, 16, 9), ZP, int8_t(-1), width));
-  const Message twice = Message('x', 4, 1, 3, Point{20, 20}, Rect(0, 0, 35, 40), ZP, uint16_t(2), 2, ZP,
-                                uint16_t(1), uint16_t(1));
+  const Message twice = Message('x', 4, 1, 3, Point{20, 20}, Rect(0, 0, 35, 40), ZP, uint16_t(2), 2,
+                                ZP, uint16_t(1), uint16_t(1));
   c.draw(twice);
   const struct {
     int x, y;
     uint32_t colour;
   } pixels[] = {
-      {19, 13, 0xFFFFFF}, {18, 13, 0},        {19, 12, 0},  {26, 20, 0xFFFFFF}, {27, 20, 0x0000FF},
-      {28, 20, 0xFFFFFF}, {34, 20, 0xFFFFFF}, {35, 20, 0},  {27, 12, 0x0000FF}, {27, 21, 0x0000FF},
-      {27, 22, 0},
+      {19, 13, 0xFFFFFF}, {18, 13, 0},        {19, 12, 0},        {26, 20, 0xFFFFFF},
+      {27, 20, 0x0000FF}, {28, 20, 0xFFFFFF}, {34, 20, 0xFFFFFF}, {35, 20, 0},
+      {27, 12, 0x0000FF}, {27, 21, 0x0000FF}, {27, 22, 0},
   };
   for (auto& p : pixels) EXPECT_EQ(c.pixel(4, p.x, p.y), p.colour) << p.x << ' ' << p.y;
 
@@ -343,7 +361,8 @@ TEST_F(DrawWindows, AreAttachedByNamesUntilThoseAreWithdrawn) {
 std::vector<int32_t> refreshes(int64_t fd, size_t size) {
   const std::string text = readsome(fd, size);
   std::vector<int32_t> numbers;
-  for (base::ByteReader in(bytes(text)); in.left() > 0;) numbers.push_back(int32_t(in.le<uint32_t>()));
+  for (base::ByteReader in(bytes(text)); in.left() > 0;)
+    numbers.push_back(int32_t(in.le<uint32_t>()));
   return numbers;
 }
 
@@ -391,10 +410,12 @@ TEST_F(DrawScreen, FlushesFewCompactAreas) {
   c.draw(colour(1, red) + newscreen(1, 0, 1) + newwindow(2, 1, Rect(0, 0, 640, 480), blue) +
          Message('v'));
   flushed.clear();
-  const Rectangle near = Rect(0, 0, 10, 10), beside = Rect(10, 0, 20, 10), far = Rect(100, 100, 110, 110);
+  const Rectangle near = Rect(0, 0, 10, 10), beside = Rect(10, 0, 20, 10),
+                  far = Rect(100, 100, 110, 110);
   c.draw(drawon(2, near, 1, 1) + drawon(2, far, 1, 1));
   EXPECT_EQ(flushed, std::vector{near});
-  c.draw(Message('v') + drawon(2, near, 1, 1) + drawon(2, beside, 1, 1) + Message('v') + Message('v'));
+  c.draw(Message('v') + drawon(2, near, 1, 1) + drawon(2, beside, 1, 1) + Message('v') +
+         Message('v'));
   EXPECT_EQ(flushed, (std::vector{near, far, Rect(0, 0, 20, 10)}));
 }
 
@@ -444,7 +465,9 @@ TEST_F(DrawLimits, HoldWhatGuestsCanAskFor) {
   // Screens on screens on screens.
   next.draw(colour(1, red) + newscreen(1, 0, 1));
   int k = 1;
-  while (Syswrite(next.data, newwindow(k + 1, k, Rect(0, 0, 9, 9), red) + newscreen(k + 1, k + 1, k + 1)).Value > 0)
+  while (Syswrite(next.data,
+                  newwindow(k + 1, k, Rect(0, 0, 9, 9), red) + newscreen(k + 1, k + 1, k + 1))
+             .Value > 0)
     ASSERT_LT(++k, 1000);
   next.draw(drawon(k, Rect(0, 0, 9, 9), 1, 1));
   EXPECT_EQ(next.pixel(0, 5, 5), 0xFF0000u);
@@ -452,16 +475,18 @@ TEST_F(DrawLimits, HoldWhatGuestsCanAskFor) {
 
 TEST_F(DrawLimits, EndMessagesThatWouldTakeForEver) {
   static std::string failure;
-  const auto before = std::exchange(Drawlogpanic, [](std::string_view what, std::string_view where) {
-    failure = fmt::format("{} {}", what, where);
-  });
+  const auto before =
+      std::exchange(Drawlogpanic, [](std::string_view what, std::string_view where) {
+        failure = fmt::format("{} {}", what, where);
+      });
   DrawClient c;
   c.draw(colour(1, red) + newimage(2, Rect(0, 0, 4000, 4000)));
   std::vector<uint8_t> points;
   for (int k = 0; k < 60000; k++) points.insert(points.end(), {uint8_t(k % 2 ? 63 : 65), 0});
   EXPECT_EQ(c.failed(Message('p', 2, uint16_t(59999), 1, 1, 9000, 1, ZP, points)),
             "image memory allocation failed");
-  EXPECT_EQ(failure, fmt::format("memdraw: the draw takes too long in message 'p' of client {}", c.number));
+  EXPECT_EQ(failure,
+            fmt::format("memdraw: the draw takes too long in message 'p' of client {}", c.number));
   c.draw(drawon(2, Rect(0, 0, 1, 1), 1, 1));
   Drawlogpanic = before;
 

@@ -46,7 +46,8 @@ inline constexpr Rectangle everywhere = Rect(-1000000, -1000000, 1000000, 100000
 
 // Image `id` as a colour that fills the plane.
 inline Message colour(int id, uint32_t rgba) {
-  return Message('b', id, 0, uint8_t(0), draw::RGBA32, uint8_t(1), Rect(0, 0, 1, 1), everywhere, rgba);
+  return Message('b', id, 0, uint8_t(0), draw::RGBA32, uint8_t(1), Rect(0, 0, 1, 1), everywhere,
+                 rgba);
 }
 inline Message newimage(int id, const Rectangle& r, uint32_t chan = draw::XRGB32,
                         uint32_t rgba = draw::DBlack) {
@@ -76,7 +77,9 @@ class DrawClient {
     ok(Sysclose(ctl));
     ctl = -1;
   }
-  std::string file(std::string_view name) const { return fmt::format("#i/draw/{}/{}", number, name); }
+  std::string file(std::string_view name) const {
+    return fmt::format("#i/draw/{}/{}", number, name);
+  }
   std::string info() const { return readsome(ctl, 144); }  // of the image chosen last
 
   void draw(const Message& m) const { EXPECT_EQ(ok(Syswrite(data, m)), std::ssize(m)); }

@@ -28,7 +28,7 @@ namespace drawdev {
 namespace {
 
 constexpr int64_t kMostheld = int64_t(1) << 30;  // bytes, for all clients
-constexpr int64_t kRecord = 512;                 // for a small record and what belongs to it
+constexpr int64_t kRecord = 1024;                // an image, window, screen or name without pixels
 constexpr int kMostnesting = 64;
 
 struct State {
@@ -78,6 +78,7 @@ void startdraw() {
 // --- Limits.
 
 Held hold(int64_t bytes) {
+  bytes += kRecord;
   if (bytes > kMostheld - state->Held) Error(Enoimage);
   state->Held += bytes;
   return Held(nullptr, [bytes](void*) { state->Held -= bytes; });
@@ -86,7 +87,7 @@ Held hold(int64_t bytes) {
 Held holdpixels(const Rectangle& r, uint32_t chan) {
   int depth = Chantodepth(chan);
   if (depth == 0 || Badrect(r)) Error(Enoimage);
-  return hold(kRecord + 4 * Wordsperline(r, depth) * Dy(r));
+  return hold(4 * Wordsperline(r, depth) * Dy(r));
 }
 
 bool Turn::pause() {
@@ -119,7 +120,7 @@ DImage::DImage(std::shared_ptr<DName> name)
     : Image(name->Image->Image),
       Name(std::move(name)),
       Fromname(Name->Image->shared_from_this()),
-      Memory(hold(kRecord)) {}
+      Memory(hold()) {}
 
 DImage::~DImage() {
   if (Published) std::erase_if(state->Names, [this](auto& n) { return n.second->Image == this; });
@@ -139,7 +140,7 @@ DScreen::DScreen(Client& owner, int32_t id, std::shared_ptr<DImage> image,
       Dfill(std::move(fill)),
       Nesting(1 + std::max(nesting(*Dimage), nesting(*Dfill))),
       Screen{.Image = Dimage->Image, .Fill = Dfill->Image},
-      Memory(hold(kRecord)) {
+      Memory(hold()) {
   if (Nesting > kMostnesting) Error(Enoimage);
   state->Screens[id] = this;
 }
@@ -194,7 +195,7 @@ std::shared_ptr<DName> findname(std::string_view name) {
 void publish(std::string_view text, int clientid, DImage& d) {
   std::string name(text.substr(0, text.find('\0')));
   if (findname(name)) Error("image name in use");
-  state->Names[name].reset(new DName{name, clientid, &d, hold(kRecord)});
+  state->Names[name].reset(new DName{name, clientid, &d, hold()});
   d.Published = true;
 }
 
@@ -271,7 +272,9 @@ void repaintothers(const DImage& d, const Client& c) {
 // --- The screen.
 
 DImage* screenimage() { return state->Screenimage.get(); }
-std::string_view screenname() { return state->Screenname ? state->Screenname->Name : std::string_view(); }
+std::string_view screenname() {
+  return state->Screenname ? state->Screenname->Name : std::string_view();
+}
 
 // Cuts r to the screen; false when nothing is left.
 static bool visible(Rectangle* r) {

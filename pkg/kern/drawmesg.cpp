@@ -17,12 +17,9 @@
 namespace kern::drawdev {
 namespace {
 
-constexpr std::string_view
-    Eshortdraw = "short draw message",
-    Eimageinuse = "image id in use",
-    Enotfont = "image not a font",
-    Eindex = "character index out of range",
-    Enoname = "no image with that name";
+constexpr std::string_view Eshortdraw = "short draw message", Eimageinuse = "image id in use",
+                           Enotfont = "image not a font", Eindex = "character index out of range",
+                           Enoname = "no image with that name";
 
 using Id = int32_t;
 
@@ -114,6 +111,7 @@ class Messages {
 
   // --- Messages.
 
+  // clang-format off
   void execute() {
     switch (code_) {
       case 'A': return allocscreen();
@@ -147,6 +145,7 @@ class Messages {
       default: Error("bad draw command");
     }
   }
+  // clang-format on
 
   // Screens.
 
@@ -182,8 +181,7 @@ class Messages {
     std::shared_ptr<DImage> d;
     if (screenid != 0) {
       const auto& s = screen(c, screenid);
-      if (repl || chan != s->Screen.Image->Chan)
-        Error("image parameters incompatible with screen");
+      if (repl || chan != s->Screen.Image->Chan) Error("image parameters incompatible with screen");
       d = window(id, s, refresh, r, colour);
     } else {
       Held memory = holdpixels(r, chan);
@@ -204,7 +202,7 @@ class Messages {
     if (refresh >= std::size(how)) Error("unknown refresh method");
     // The record comes first: it knows how a window has to go.
     auto d = std::make_shared<DImage>(
-        nullptr, refresh == Refbackup ? holdpixels(r, s->Screen.Image->Chan) : hold(0));
+        nullptr, refresh == Refbackup ? holdpixels(r, s->Screen.Image->Chan) : hold());
     auto i = memlayer::Memlalloc(&s->Screen, r, how[refresh], Refx{&c, id}, colour);
     if (!i) Error(Enoimage);
     d->Own = std::move(*i);
@@ -319,7 +317,8 @@ class Messages {
     Memimage* src = memimage(srcid);
     memlayer::Memline(dst, p0, p1, end0, end1, radius, src, sp, takeop());
     if (dstid == 0 || dst->Layer)
-      dstflush(dstid, dst, Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
+      dstflush(dstid, dst,
+               Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
   }
 
   void ellipse(bool filled) {
@@ -403,8 +402,8 @@ class Messages {
     Memimage* src = memimage(srcid);
     if (index >= font.Fchar.size()) Error(Eindex);
     memlayer::Memdraw(font.Image, r, src, p, Memopaque, p, S);
-    font.Fchar[index] = {int32_t(r.Min.X),   int32_t(r.Max.X), uint8_t(r.Min.Y),
-                         uint8_t(r.Max.Y), left,             width};
+    font.Fchar[index] = {
+        int32_t(r.Min.X), int32_t(r.Max.X), uint8_t(r.Min.Y), uint8_t(r.Max.Y), left, width};
   }
 
   void string(bool withbackground) {
@@ -485,7 +484,8 @@ void Drawmesg(Client& c, Bytes data) {
   Turn turn;
   Err failure = drawn([&] { messages.run(turn); });
   if (!failure) return;
-  Drawlogpanic(failure.text(), fmt::format("in message '{}' of client {}", messages.code(), c.Clientid));
+  Drawlogpanic(failure.text(),
+               fmt::format("in message '{}' of client {}", messages.code(), c.Clientid));
   Error(Enoimage);
 }
 
