@@ -2,6 +2,10 @@
 // up, and positions with a mask of buttons.
 #pragma once
 
+#include <map>
+#include <optional>
+#include <set>
+
 #include "pkg/screen/event.h"
 #include "pkg/screen/screen.h"
 
@@ -15,7 +19,15 @@ Commandkey getcommand(std::optional<Commandkey> given);
 // else k itself. It is never given up.
 Kernel& traced(Kernel& k);
 
+// The rune of a key that has no character, 0 for a key that does nothing here, and none
+// for a key whose text says what it types.
+std::optional<int32_t> Keyrune(uint32_t key, uint16_t mod, Mousemode mode);
+
 // Used under the screen's inmu.
+//
+// A character key is pressed when its text comes: only that says which character it is.
+// Whatever a key has sent is remembered with it, and its release releases just that,
+// whichever modifiers are held by then.
 class input {
  public:
   input(Kernel& kernel, Mousemode mode, Macoption macoption, Commandkey command)
@@ -33,8 +45,31 @@ class input {
   Commandkey command;
 
  private:
+  void press(uint32_t key, int32_t rune);
+  void release(uint32_t key);
+  void stroke(int32_t rune, size_t times = 1);
+  bool chordkey(const Event& event);
+  void clearmark();
+  void move(const Event& event, float scale);
+  int chord(uint16_t mod);
+  void track(int buttons, const Event& event);
+
   Kernel& k_;
   const Mousemode mode_;
+
+  std::map<uint32_t, int32_t> held_;  // the rune that each key has pressed
+  uint32_t pendkey_ = 0;              // was pressed and waits for its text
+  bool altlast_ = false;              // Alt is down and nothing came since: it begins a compose
+  bool breakcompose_ = false;         // Alt was for the mouse, so its compose must end
+
+  std::set<uint32_t> chords_;  // modifiers pressed as mouse buttons
+  int buttons_ = 0;
+  int x_ = 0, y_ = 0;
+
+  // Text that is being composed, shown as if it had been typed.
+  size_t mark_ = 0;      // its length in runes; 0 without any
+  size_t markback_ = 0;  // from the cursor to its end
+  bool markselected_ = false;
 };
 
 }  // namespace screen

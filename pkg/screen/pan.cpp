@@ -1,0 +1,65 @@
+// The kernel's screen in the window: as large as the window is, or with a size of its
+// own, of which the window then shows a part.
+
+#include <cmath>
+
+#include "pkg/screen/kscreen.h"
+
+namespace screen {
+
+bool screen::pans() const {
+  if (ch.vsize == ScreenFit || ch.ext.disp.ID) return false;
+  return d.tv() || (ch.l && ch.l->in.chrome);
+}
+
+Rectangle screen::kernelrect(const layout& l) {
+  if (ch.ext.disp.ID) return extkernelrect();
+  if (ch.vsize != ScreenFit && (l.in.chrome || d.tv())) return {{}, ch.vsize};
+  const float f = factor(l.in.density);
+  auto side = [&](int64_t pixels) { return std::min(base::saturate<int64_t>(float(pixels) / f), maxsize); };
+  return draw::Rect(0, 0, side(draw::Dx(l.screen)), side(draw::Dy(l.screen)));
+}
+
+struct viewport& screen::viewport() {
+  struct viewport& v = ch.vp;
+  v.win = curlayout().screen;
+  v.f = fbscale();
+  if (pans()) {
+    std::lock_guard lock(mu);
+    v.size = {draw::Dx(fbr), draw::Dy(fbr)};
+  } else {
+    v.ox = v.oy = 0;
+    v.size = {int64_t(std::ceil(double(draw::Dx(v.win)) / v.f)), int64_t(std::ceil(double(draw::Dy(v.win)) / v.f))};
+  }
+  v.clamp();
+  return v;
+}
+
+void screen::setoffset(double ox, double oy) {
+  struct viewport& v = viewport();
+  const Vec old{v.ox, v.oy};
+  v.ox = ox;
+  v.oy = oy;
+  v.clamp();
+  if (old == Vec{v.ox, v.oy}) return;
+  placescreen(curlayout());
+  drawchrome(false);
+  drawpill();
+}
+
+std::optional<Vec> screen::warpto(double x, double y) {
+  if (ch.ext.disp.ID || padmode()) {
+    if (!ch.ext.disp.ID) padstart();
+    ch.ext.ptr = extclamp(x, y);
+    extcursor();
+    return {};
+  }
+  struct viewport v = viewport();
+  if (pans()) {
+    v.show(x, y, 16);
+    setoffset(v.ox, v.oy);
+  }
+  return Vec{double(v.win.Min.X) + (x - v.ox) * v.f, double(v.win.Min.Y) + (y - v.oy) * v.f};
+}
+
+}  // namespace screen
