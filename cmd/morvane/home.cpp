@@ -47,17 +47,43 @@ Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name) {
   return std::shared_ptr<fs9p::Tree>();
 }
 
-static Err writefile(const std::string& name, const fs9p::Contents& data, mode_t mode) {
-  int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode);
+static Err writefile(const std::string& name, std::span<const uint8_t> data, mode_t mode) {
+  int fd = open(name.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, mode);
   if (fd < 0) return hosterror(name, errno);
   Err err;
-  for (size_t at = 0; at < data.size() && !err;) {
-    ssize_t n = write(fd, data.data() + at, data.size() - at);
-    if (n >= 0) at += size_t(n);
+  while (!data.empty() && !err) {
+    ssize_t n = write(fd, data.data(), data.size());
+    if (n >= 0) data = data.subspan(size_t(n));
     else if (errno != EINTR) err = hosterror(name, errno);
   }
   if (close(fd) < 0 && !err) err = hosterror(name, errno);
   return err;
+}
+
+Result<std::string> readfile(const std::string& name) {
+  int fd = open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  if (fd < 0) return errno == ENOENT ? Result<std::string>(std::string()) : hosterror(name, errno);
+  std::string text;
+  char buf[8192];
+  ssize_t n;
+  while ((n = read(fd, buf, sizeof buf)) > 0 || (n < 0 && errno == EINTR)) text.append(buf, size_t(std::max<ssize_t>(n, 0)));
+  int error = errno;
+  close(fd);
+  if (n < 0) return hosterror(name, error);
+  return text;
+}
+
+static Err makefolder(const fs::path& folder) {
+  std::error_code failed;
+  fs::create_directories(folder, failed);
+  return failed ? hosterror(folder.string(), failed.value()) : Err();
+}
+
+Err replacefile(const std::string& name, std::string_view contents) {
+  if (Err err = makefolder(fs::path(name).parent_path())) return err;
+  std::string next = name + ".new";
+  if (Err err = writefile(next, {reinterpret_cast<const uint8_t*>(contents.data()), contents.size()}, 0666)) return err;
+  return rename(next.c_str(), name.c_str()) < 0 ? hosterror(name, errno) : Err();
 }
 
 // Copies the folder `from` of the tree to `to`, which does not exist yet.
@@ -85,10 +111,8 @@ static Err copyfolder(fs9p::Tree& root, const std::string& from, const std::stri
 }
 
 Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
+  if (Err err = makefolder(usr)) return err;
   std::error_code failed;
-  fs::create_directories(usr, failed);
-  if (failed) return hosterror(usr, failed.value());
-
   fs::path home = fs::path(usr) / user, half = fs::path(usr) / ("." + user + ".new");
   if (fs::exists(home, failed)) return {};
   if (failed) return hosterror(home.string(), failed.value());

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "base/error.h"
 #include "pkg/fs9p/tree.h"
@@ -18,6 +19,12 @@ base::Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name);
 // Makes the user's home inside the usr folder, with what the root has for new users,
 // unless there is one. A home appears whole or not at all.
 base::Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user);
+
+// A whole file; empty when there is none.
+base::Result<std::string> readfile(const std::string& name);
+// Puts a file with these contents in the place of an old one, at once, in a folder
+// that is made when it is missing.
+base::Err replacefile(const std::string& name, std::string_view contents);
 
 // A new folder, removed by removetemp() or at the latest by the application's end.
 base::Result<std::string> maketemp();

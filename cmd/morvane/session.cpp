@@ -6,13 +6,18 @@
 
 #include "cmd/morvane/session.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <functional>
 #include <utility>
 
 #include "base/text.h"
 #include "cmd/morvane/embedded_root.h"
 #include "cmd/morvane/home.h"
+#include "cmd/morvane/settings.h"
+#include "pkg/gui/gui.h"
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
 #include "pkg/kern/kern.h"
@@ -121,6 +126,21 @@ Err startkeyboard() {
   return err ? base::wrap("kbdfs", err) : openconsole();
 }
 
+// Gives the kernel its screen, as the user likes it.
+void openscreen(const std::string& user) {
+  Result<std::string> data = datadir();
+  screen::Options options = screenoptions(data ? *data + "/settings.json" : "", user, [](const Err& err) {
+    fmt::print(stderr, "Morvane: settings: {}\n", err.text());
+  });
+  // Other processes still run when the window closes, so the program ends at once.
+  options.OnClose = [] {
+    removetemp();
+    fflush(nullptr);
+    _exit(0);
+  };
+  gui::Install(std::move(options));
+}
+
 }  // namespace
 
 Result<std::string> run(const Session& s) {
@@ -156,6 +176,7 @@ Result<std::string> run(const Session& s) {
   static auto* first = new std::shared_ptr<kern::Proc>;
   *first = kern::Procinit0();
   Atend unbind{[] { kern::Setproc(nullptr); }};
+  if (!s.terminal) openscreen(s.user);
 
   if (Err err = guest::Boot(cfg)) return err;
   if (Err err = openconsole()) return err;

@@ -1,0 +1,121 @@
+// The application: what the host drives.
+//
+// The host's thread only hands things on. The guest system runs on tasks of its own,
+// beginning with the boot task, which the first update starts and whose end is the
+// application's: it asks the host to quit, with the exit status.
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "base/task.h"
+#include "base/text.h"
+#include "cbridge/cbridge.h"
+#include "cmd/morvane/home.h"
+#include "cmd/morvane/session.h"
+#include "pkg/gui/gui.h"
+#include "pkg/guest/guest.h"
+
+using base::Err;
+
+namespace {
+
+// Boots and runs the first program; the exit status.
+int boot(std::vector<std::string> args) {
+  if (!args.empty()) args.erase(args.begin());  // the program's own name
+  const char* root = getenv("MORVANE_ROOT");
+  if (args.empty() && root && *root) args = {root};
+
+  auto session = parseargs(args);
+  if (!session) {
+    fputs(session.err().text().c_str(), stderr);
+    return 1;
+  }
+  auto status = run(*session);
+  if (!status) fmt::print(stderr, "Morvane: {}\n", status.err().text());
+  else if (!status->empty()) fmt::print(stderr, "Morvane: exit status {}\n", base::quote(*status));
+  return status && status->empty() ? 0 : 1;
+}
+
+struct App : runtime::Game,
+             runtime::HostConfigurable,
+             runtime::RawInputHandler,
+             runtime::HostRequestSource,
+             runtime::FramebufferSource,
+             runtime::AudioServiceGame {
+  Err ConfigureHost(const runtime::HostConfig& config) override {
+    args_ = config.Args;
+    host_ = std::make_unique<runtime::Host>(config.Capabilities);
+    display_ = screen::NewDisplay(*host_, config);
+    screen::Use(display_.get());
+    return {};
+  }
+
+  Err Init(uint64_t, uint32_t, uint32_t) override {
+    return host_ ? Err() : Err("Morvane needs an ABI 1.5 host (game_create_v2)");
+  }
+
+  Err Update() override {
+    if (std::exchange(booted_, true)) return {};
+    base::spawn("boot", [this] {
+      int status = 1;
+      try {
+        status = boot(args_);
+      } catch (const base::Panicked&) {  // has told its reason
+      }
+      host_->Quit(status);
+    }).detach();
+    return {};
+  }
+
+  Err HandleRawInput(std::span<const runtime::RawInput> events) override {
+    display_->HandleRawInput(events);
+    return {};
+  }
+
+  Err HandleLifecycle(const runtime::LifecycleEvent& event) override {
+    if (event.Kind == runtime::LifecyclePause) guest::Pause();
+    if (event.Kind == runtime::LifecycleResume) guest::Resume();
+    if (event.Kind == runtime::LifecyclePause || event.Kind == runtime::LifecycleLowMemory) guest::Trim();
+    return {};
+  }
+
+  runtime::Host* HostRequests() override { return host_.get(); }
+  std::span<runtime::Framebuffer* const> Framebuffers() override { return display_->Framebuffers(); }
+
+  // Input comes as raw input, and pictures as framebuffers.
+  Err HandleInput(std::span<const runtime::InputEvent>) override { return {}; }
+  Err Render(runtime::RenderWriter&) override { return {}; }
+
+  Err InitializeAudioService(std::string_view) override { return Err("no audio output"); }
+  Err SuspendAudioService(bool suspend) override { return gui::Audiosuspend(suspend); }
+  Err ReopenAudioService() override { return gui::Audioreopen(); }
+
+  Err Close() override {
+    removetemp();
+    return {};
+  }
+
+ private:
+  std::vector<std::string> args_;
+  std::unique_ptr<runtime::Host> host_;
+  std::unique_ptr<screen::Display> display_;
+  bool booted_ = false;
+};
+
+// Never destroyed: guest processes may run until the program has ended.
+std::shared_ptr<runtime::Game> newapp() {
+  return {new App, [](runtime::Game*) {}};
+}
+
+constexpr uint64_t kCapabilities =
+    runtime::CapabilityAudioService | runtime::CapabilityFramebuffer | runtime::CapabilityRawInput |
+    runtime::CapabilityClipboard | runtime::CapabilityCursor | runtime::CapabilityWindowControl |
+    runtime::CapabilityHostArguments | runtime::CapabilityTextEditing | runtime::CapabilityPinch |
+    runtime::CapabilityNotifications | runtime::CapabilityLocation | runtime::CapabilityCamera |
+    runtime::CapabilityDepth | runtime::CapabilitySensors | runtime::CapabilityTorch;
+static_assert(kCapabilities == 0x7E00303F4);
+
+// The host asks for the capabilities before anything else runs.
+[[maybe_unused]] const bool registered = (cbridge::Register({newapp, kCapabilities}), true);
+
+}  // namespace
