@@ -1,7 +1,7 @@
 // The remote control of a television. A desktop has none: its records come from automation.
 #pragma once
 
-#include <deque>
+#include <vector>
 
 #include "native/raw_batch.h"
 
@@ -18,7 +18,7 @@ class RemoteQueue {
   void Drain(RawInputBatch& batch);
 
  private:
-  std::deque<GameRawInputV1> waiting_;
+  std::vector<GameRawInputV1> waiting_;
 };
 
 }  // namespace game_runtime

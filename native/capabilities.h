@@ -1,0 +1,97 @@
+// What host and core do together: pure functions of their two capability masks, and the
+// rules for a host that has no window, or is in the background.
+#pragma once
+
+#include <cstdint>
+
+#include "api/include/game_api.h"
+
+namespace game_runtime {
+
+// ---- both sides must have the capability ----
+
+template <uint64_t kCapability>
+constexpr bool OnBothSides(uint64_t core, uint64_t host) {
+  return core & host & kCapability;
+}
+
+inline constexpr auto FitsWindow = OnBothSides<GAME_CAPABILITY_FIT_WINDOW>;
+inline constexpr auto HandsCalls = OnBothSides<GAME_CAPABILITY_CALLS>;
+inline constexpr auto HandsVoice = OnBothSides<GAME_CAPABILITY_VOICE>;
+inline constexpr auto SendsPause = OnBothSides<GAME_CAPABILITY_PAUSE>;
+inline constexpr auto SendsSteering = OnBothSides<GAME_CAPABILITY_STEERING>;
+inline constexpr auto UsesGameTextures = OnBothSides<GAME_CAPABILITY_GAME_TEXTURES>;
+inline constexpr auto SendsPointerMotion = OnBothSides<GAME_CAPABILITY_POINTER_MOTION>;
+inline constexpr auto SendsVirtualSafeArea = OnBothSides<GAME_CAPABILITY_VIRTUAL_SAFE_AREA>;
+
+// ---- the core must take raw input, too ----
+
+// The core needs all bits of the capability, the host one of them.
+constexpr bool SendsRawCapability(uint64_t capability, uint64_t core, uint64_t host) {
+  uint64_t needed = capability | GAME_CAPABILITY_RAW_INPUT;
+  return (core & needed) == needed && host & capability;
+}
+
+template <uint64_t kCapability>
+constexpr bool AsRawInput(uint64_t core, uint64_t host) {
+  return SendsRawCapability(kCapability, core, host);
+}
+
+inline constexpr auto SendsSystemTheme = AsRawInput<GAME_CAPABILITY_SYSTEM_THEME>;
+inline constexpr auto SendsTouchInput = AsRawInput<GAME_CAPABILITY_TOUCH_INPUT>;
+inline constexpr auto SendsSafeArea = AsRawInput<GAME_CAPABILITY_SAFE_AREA>;
+inline constexpr auto SendsSoftKeyboard = AsRawInput<GAME_CAPABILITY_SOFT_KEYBOARD>;
+inline constexpr auto SendsTextEditing = AsRawInput<GAME_CAPABILITY_TEXT_EDITING>;
+inline constexpr auto SendsPinch = AsRawInput<GAME_CAPABILITY_PINCH>;
+inline constexpr auto SendsFold = AsRawInput<GAME_CAPABILITY_FOLD>;
+inline constexpr auto SendsExternalDisplays = AsRawInput<GAME_CAPABILITY_EXTERNAL_DISPLAY>;
+inline constexpr auto SendsRemote = AsRawInput<GAME_CAPABILITY_REMOTE>;
+
+// ---- the core alone decides ----
+
+// Whether it makes requests of the host.
+constexpr bool DrainsHostRequests(uint64_t core) {
+  constexpr uint64_t kHostRequestCapabilities =
+      GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR |
+      GAME_CAPABILITY_WINDOW_CONTROL | GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS |
+      GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA |
+      GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS | GAME_CAPABILITY_TORCH;
+  return core & kHostRequestCapabilities;
+}
+
+// Whether closing the window is a question to the core, and not the end.
+constexpr bool BridgeDecidesClose(uint64_t core) {
+  constexpr uint64_t kNeeded = GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_WINDOW_CONTROL;
+  return (core & kNeeded) == kNeeded;
+}
+
+// ---- requests that must wait ----
+
+enum class HeadlessHandling {
+  kAtOnce,
+  kLatest,      // waits for a window; a later request may replace it
+  kInOrder,     // waits for a window
+  kForeground,  // waits for a window in the foreground
+};
+HeadlessHandling HeadlessHandlingFor(uint32_t kind);
+bool HeadlessKeeps(uint32_t kind, bool has_window, bool in_background);
+
+// Whether the process was started without a window to draw in, and if one has come since.
+class HeadlessLaunch {
+ public:
+  static HeadlessLaunch& Shared();
+
+  void Request() { requested_ = true; }  // by a platform, before main
+
+  // False when the host runs already: then a window has come for it.
+  bool Enter();
+  void Leave();
+
+  bool Headless() const { return headless_; }
+  bool SceneConnected() const { return scene_connected_; }
+
+ private:
+  bool requested_ = false, entered_ = false, headless_ = false, scene_connected_ = false;
+};
+
+}  // namespace game_runtime

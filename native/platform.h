@@ -1,0 +1,23 @@
+// Where a platform joins the host. A desktop needs none of this: platform_desktop.cpp gives
+// the quiet answers, and a phone's or television's layer takes that file's place.
+#pragma once
+
+#include <SDL3/SDL.h>
+
+namespace game_runtime {
+
+bool LaunchedInBackground();
+bool AppInBackground();  // asked in each frame after such a launch
+
+// The size of the window that is still to come; false when nobody knows.
+bool HeadlessMetrics(int& width, int& height, float& density);
+
+// Lets the system speak while there is no window; false when SDL's own wait will do.
+bool PumpPlatform(double seconds);
+void ResumeEventPump();
+
+// Whether the system takes this event for itself, as a television does with its remote.
+bool RemoteFiltersEvent(const SDL_Event& event);
+void SetRemoteMenuToSystem(bool to_system);
+
+}  // namespace game_runtime
