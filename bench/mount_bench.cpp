@@ -19,8 +19,12 @@ struct Onefile : fs9p::Tree {
   std::optional<fs9p::Info> stat(std::string_view path) override {
     return fs9p::Info{.dir = path == ".", .size = 1 << 20};
   }
-  base::Result<std::vector<std::string>> list(std::string_view) override { return std::vector<std::string>{"f"}; }
-  base::Result<fs9p::Contents> read(std::string_view) override { return fs9p::Contents(1 << 20, 'x'); }
+  base::Result<std::vector<std::string>> list(std::string_view) override {
+    return std::vector<std::string>{"f"};
+  }
+  base::Result<fs9p::Contents> read(std::string_view) override {
+    return fs9p::Contents(1 << 20, 'x');
+  }
 };
 
 static void mountread(benchmark::State& state) {

@@ -16,6 +16,7 @@ namespace fcall {
 namespace {
 
 // The fields of each message after the header.
+// clang-format off
 template <class Wire, class Message>
 void body(Wire& wire, Message& m) {
   switch (m.Type) {
@@ -45,6 +46,7 @@ void body(Wire& wire, Message& m) {
     default: return;  // Rflush, Rclunk, Rremove and Rwstat are a header only
   }
 }
+// clang-format on
 
 // The fields of a packed entry after its size.
 template <class Wire, class Entry>
@@ -59,14 +61,18 @@ struct Sizer {
   size_t size = 0;
 
   template <class... T>
-  void operator()(const T&... fields) { (add(fields), ...); }
+  void operator()(const T&... fields) {
+    (add(fields), ...);
+  }
   template <class T>
   void list(uint16_t n, const std::vector<T>& items) {
     add(n);
     for (size_t i = 0; i < n; i++) add(i < items.size() ? items[i] : T());
   }
   template <class N>
-  void payload(N count, Bytes) { size += sizeof count + count; }
+  void payload(N count, Bytes) {
+    size += sizeof count + count;
+  }
 
  private:
   void add(std::integral auto v) { size += sizeof v; }
@@ -79,7 +85,9 @@ struct Writer {
   uint8_t* at;
 
   template <class... T>
-  void operator()(const T&... fields) { (put(fields), ...); }
+  void operator()(const T&... fields) {
+    (put(fields), ...);
+  }
   template <class T>
   void list(uint16_t n, const std::vector<T>& items) {
     put(n);
@@ -109,7 +117,9 @@ struct Reader {
   base::ByteReader in;
 
   template <class... T>
-  void operator()(T&... fields) { (get(fields), ...); }
+  void operator()(T&... fields) {
+    (get(fields), ...);
+  }
   template <class T>
   void list(uint16_t& n, std::vector<T>& items) {
     get(n);
@@ -125,7 +135,9 @@ struct Reader {
 
  private:
   template <std::integral T>
-  void get(T& v) { v = T(in.le<std::make_unsigned_t<T>>()); }
+  void get(T& v) {
+    v = T(in.le<std::make_unsigned_t<T>>());
+  }
   void get(std::string& s) {
     Bytes bytes = in.take(in.le<uint16_t>());
     s.assign(bytes.begin(), bytes.end());

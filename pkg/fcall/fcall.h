@@ -22,6 +22,7 @@ using Bytes = std::span<const uint8_t>;
 using Buffer = std::span<uint8_t>;
 
 // What a reply answers is one less than its own type. 106 is no message.
+// clang-format off
 enum MessageType : uint8_t {
   Tversion = 100, Rversion,
   Tauth = 102, Rauth,
@@ -38,13 +39,14 @@ enum MessageType : uint8_t {
   Tstat = 124, Rstat,
   Twstat = 126, Rwstat,
 };
+// clang-format on
 
 inline constexpr uint16_t NOTAG = 0xFFFF;      // the tag of Tversion
 inline constexpr uint32_t NOFID = 0xFFFFFFFF;  // the afid of an attach without authentication
 inline constexpr int MAXWELEM = 16;            // names in a Twalk, qids in an Rwalk
 inline constexpr uint32_t HEADERSZ = 7;        // size[4] type[1] tag[2], which begin every message
-inline constexpr uint32_t IOHDRSZ = 24;        // what a message may hold besides the data it carries
-inline constexpr uint32_t STATFIXLEN = 49;     // a packed entry with empty strings
+inline constexpr uint32_t IOHDRSZ = 24;     // what a message may hold besides the data it carries
+inline constexpr uint32_t STATFIXLEN = 49;  // a packed entry with empty strings
 
 // Bits of Qid.Type.
 inline constexpr uint8_t QTDIR = 0x80;     // directory
@@ -103,29 +105,29 @@ struct Fcall {
   uint8_t Type = 0;
   uint16_t Tag = 0;
   uint32_t Fid = 0;
-  uint32_t Msize = 0;       // Tversion, Rversion
-  std::string Version;      // Tversion, Rversion
-  uint16_t Oldtag = 0;      // Tflush
-  std::string Ename;        // Rerror
-  fcall::Qid Qid;           // Rattach, Ropen, Rcreate
-  uint32_t Iounit = 0;      // Ropen, Rcreate
-  fcall::Qid Aqid;          // Rauth
-  uint32_t Afid = 0;        // Tauth, Tattach
-  std::string Uname;        // Tauth, Tattach
-  std::string Aname;        // Tauth, Tattach
-  uint32_t Perm = 0;        // Tcreate
-  std::string Name;         // Tcreate
-  uint8_t Mode = 0;         // Topen, Tcreate
-  uint32_t Newfid = 0;      // Twalk
-  uint16_t Nwname = 0;      // Twalk; names missing in the list count as empty
+  uint32_t Msize = 0;   // Tversion, Rversion
+  std::string Version;  // Tversion, Rversion
+  uint16_t Oldtag = 0;  // Tflush
+  std::string Ename;    // Rerror
+  fcall::Qid Qid;       // Rattach, Ropen, Rcreate
+  uint32_t Iounit = 0;  // Ropen, Rcreate
+  fcall::Qid Aqid;      // Rauth
+  uint32_t Afid = 0;    // Tauth, Tattach
+  std::string Uname;    // Tauth, Tattach
+  std::string Aname;    // Tauth, Tattach
+  uint32_t Perm = 0;    // Tcreate
+  std::string Name;     // Tcreate
+  uint8_t Mode = 0;     // Topen, Tcreate
+  uint32_t Newfid = 0;  // Twalk
+  uint16_t Nwname = 0;  // Twalk; names missing in the list count as empty
   std::vector<std::string> Wname;
-  uint16_t Nwqid = 0;       // Rwalk; qids missing in the list count as zero
+  uint16_t Nwqid = 0;  // Rwalk; qids missing in the list count as zero
   std::vector<fcall::Qid> Wqid;
-  int64_t Offset = 0;       // Tread, Twrite
-  uint32_t Count = 0;       // Tread, Rread, Twrite, Rwrite
-  Bytes Data;               // Rread, Twrite; shorter than Count, it is filled up with zeros
-  uint16_t Nstat = 0;       // Rstat, Twstat
-  Bytes Stat;               // Rstat, Twstat: one packed Dir; filled up like Data
+  int64_t Offset = 0;  // Tread, Twrite
+  uint32_t Count = 0;  // Tread, Rread, Twrite, Rwrite
+  Bytes Data;          // Rread, Twrite; shorter than Count, it is filled up with zeros
+  uint16_t Nstat = 0;  // Rstat, Twstat
+  Bytes Stat;          // Rstat, Twstat: one packed Dir; filled up like Data
 
   std::string String() const;  // at most 511 bytes, for people
 };

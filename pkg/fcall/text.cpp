@@ -51,7 +51,8 @@ std::string dump(Bytes data, uint32_t count) {
   if (!data.data()) return "<no data>";
   data = data.first(std::min<size_t>(data.size(), std::clamp(int32_t(count), 0, most)));
   auto printable = [](uint8_t b) { return (b >= 0x20 && b < 0x80) || b == '\t' || b == '\n'; };
-  if (std::ranges::all_of(data, printable)) return "'" + std::string(data.begin(), data.end()) + "'";
+  if (std::ranges::all_of(data, printable))
+    return "'" + std::string(data.begin(), data.end()) + "'";
   std::string out = "'";
   for (size_t i = 0; i < data.size(); i++)
     out += fmt::format("{}{:02x}", i > 0 && i % 4 == 0 ? " " : "", data[i]);
@@ -76,10 +77,10 @@ std::string list(uint16_t n, const std::vector<T>& items, Text text) {
 
 const char* name(uint8_t type) {
   static constexpr const char* names[] = {
-      "Tversion", "Rversion", "Tauth",   "Rauth",   "Tattach", "Rattach", nullptr,
-      "Rerror",   "Tflush",   "Rflush",  "Twalk",   "Rwalk",   "Topen",   "Ropen",
-      "Tcreate",  "Rcreate",  "Tread",   "Rread",   "Twrite",  "Rwrite",  "Tclunk",
-      "Rclunk",   "Tremove",  "Rremove", "Tstat",   "Rstat",   "Twstat",  "Rwstat"};
+      "Tversion", "Rversion", "Tauth",   "Rauth", "Tattach", "Rattach", nullptr,
+      "Rerror",   "Tflush",   "Rflush",  "Twalk", "Rwalk",   "Topen",   "Ropen",
+      "Tcreate",  "Rcreate",  "Tread",   "Rread", "Twrite",  "Rwrite",  "Tclunk",
+      "Rclunk",   "Tremove",  "Rremove", "Tstat", "Rstat",   "Twstat",  "Rwstat"};
   return type >= Tversion && type <= Rwstat ? names[type - Tversion] : nullptr;
 }
 
@@ -88,36 +89,54 @@ std::string fields(const Fcall& f) {
   int32_t fid = int32_t(f.Fid), afid = int32_t(f.Afid);
   switch (f.Type) {
     case Tversion:
-    case Rversion: return fmt::format(" msize {} version '{}'", f.Msize, clean(f.Version));
-    case Tauth: return fmt::format(" afid {} uname {} aname {}", afid, clean(f.Uname), clean(f.Aname));
-    case Rauth: return " qid " + f.Aqid.String();
+    case Rversion:
+      return fmt::format(" msize {} version '{}'", f.Msize, clean(f.Version));
+    case Tauth:
+      return fmt::format(" afid {} uname {} aname {}", afid, clean(f.Uname), clean(f.Aname));
+    case Rauth:
+      return " qid " + f.Aqid.String();
     case Tattach:
-      return fmt::format(" fid {} afid {} uname {} aname {}", fid, afid, clean(f.Uname), clean(f.Aname));
-    case Rattach: return " qid " + f.Qid.String();
-    case Rerror: return " ename " + clean(f.Ename);
-    case Tflush: return fmt::format(" oldtag {}", f.Oldtag);
+      return fmt::format(" fid {} afid {} uname {} aname {}", fid, afid, clean(f.Uname),
+                         clean(f.Aname));
+    case Rattach:
+      return " qid " + f.Qid.String();
+    case Rerror:
+      return " ename " + clean(f.Ename);
+    case Tflush:
+      return fmt::format(" oldtag {}", f.Oldtag);
     case Twalk:
       return fmt::format(" fid {} newfid {} nwname {} ", fid, int32_t(f.Newfid), f.Nwname) +
              list(f.Nwname, f.Wname, clean);
     case Rwalk:
       return fmt::format(" nwqid {} ", f.Nwqid) +
              list(f.Nwqid, f.Wqid, [](const Qid& q) { return q.String(); });
-    case Topen: return fmt::format(" fid {} mode {}", f.Fid, f.Mode);
+    case Topen:
+      return fmt::format(" fid {} mode {}", f.Fid, f.Mode);
     case Ropen:
-    case Rcreate: return fmt::format(" qid {} iounit {} ", f.Qid.String(), f.Iounit);
+    case Rcreate:
+      return fmt::format(" qid {} iounit {} ", f.Qid.String(), f.Iounit);
     case Tcreate:
-      return fmt::format(" fid {} name {} perm 0{:o} mode {}", f.Fid, clean(f.Name), f.Perm, f.Mode);
-    case Tread: return fmt::format(" fid {} offset {} count {}", fid, f.Offset, f.Count);
-    case Rread: return fmt::format(" count {} ", f.Count) + dump(f.Data, f.Count);
+      return fmt::format(" fid {} name {} perm 0{:o} mode {}", f.Fid, clean(f.Name), f.Perm,
+                         f.Mode);
+    case Tread:
+      return fmt::format(" fid {} offset {} count {}", fid, f.Offset, f.Count);
+    case Rread:
+      return fmt::format(" count {} ", f.Count) + dump(f.Data, f.Count);
     case Twrite:
-      return fmt::format(" fid {} offset {} count {} ", fid, f.Offset, f.Count) + dump(f.Data, f.Count);
-    case Rwrite: return fmt::format(" count {}", f.Count);
+      return fmt::format(" fid {} offset {} count {} ", fid, f.Offset, f.Count) +
+             dump(f.Data, f.Count);
+    case Rwrite:
+      return fmt::format(" count {}", f.Count);
     case Tclunk:
     case Tremove:
-    case Tstat: return fmt::format(" fid {}", f.Fid);
-    case Rstat: return " " + stat(f.Stat, f.Nstat);
-    case Twstat: return fmt::format(" fid {}", f.Fid) + stat(f.Stat, f.Nstat);
-    default: return "";
+    case Tstat:
+      return fmt::format(" fid {}", f.Fid);
+    case Rstat:
+      return " " + stat(f.Stat, f.Nstat);
+    case Twstat:
+      return fmt::format(" fid {}", f.Fid) + stat(f.Stat, f.Nstat);
+    default:
+      return "";
   }
 }
 

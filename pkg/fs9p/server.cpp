@@ -129,7 +129,11 @@ struct Server::Connection {
 };
 
 Server::Server(std::shared_ptr<Tree> fsys, std::string uid, std::string gid, size_t cache)
-    : fsys_(std::move(fsys)), uid_(std::move(uid)), gid_(std::move(gid)), paths_{{".", 0}}, cache_(cache) {}
+    : fsys_(std::move(fsys)),
+      uid_(std::move(uid)),
+      gid_(std::move(gid)),
+      paths_{{".", 0}},
+      cache_(cache) {}
 
 base::Err Server::Serve(Stream& stream) {
   Connection conn;
@@ -155,26 +159,40 @@ base::Err Server::Serve(Stream& stream) {
 
 Fcall Server::handle(Connection& conn, const Fcall& t) {
   switch (t.Type) {
-    case Tversion: return version(conn, t);
-    case Tauth: return error("no authentication required");
-    case Tattach: return attach(conn, t);
-    case Tflush: return {.Type = Rflush};  // nothing is ever pending
+    case Tversion:
+      return version(conn, t);
+    case Tauth:
+      return error("no authentication required");
+    case Tattach:
+      return attach(conn, t);
+    case Tflush:
+      return {.Type = Rflush};  // nothing is ever pending
   }
 
   auto it = conn.fids.find(t.Fid);
   if (it == conn.fids.end()) return error("unknown fid");
   fid& f = it->second;
   switch (t.Type) {
-    case Twalk: return walk(conn, f, t);
-    case Topen: return open(conn, f, t.Mode);
-    case Tread: return read(conn, f, t.Offset, t.Count);
-    case Tstat: return statreply(conn, f);
-    case Tclunk: conn.fids.erase(it); return {.Type = Rclunk};
-    case Tremove: conn.fids.erase(it); return readonly();
+    case Twalk:
+      return walk(conn, f, t);
+    case Topen:
+      return open(conn, f, t.Mode);
+    case Tread:
+      return read(conn, f, t.Offset, t.Count);
+    case Tstat:
+      return statreply(conn, f);
+    case Tclunk:
+      conn.fids.erase(it);
+      return {.Type = Rclunk};
+    case Tremove:
+      conn.fids.erase(it);
+      return readonly();
     case Tcreate:
     case Twrite:
-    case Twstat: return readonly();
-    default: return error("bad 9P message");
+    case Twstat:
+      return readonly();
+    default:
+      return error("bad 9P message");
   }
 }
 
@@ -267,7 +285,8 @@ base::Result<std::vector<uint8_t>> Server::stat(const std::string& name) {
         .Uid = uid_,
         .Gid = gid_,
         .Muid = uid_};
-  std::vector<uint8_t> packed(STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() + d.Muid.size());
+  std::vector<uint8_t> packed(STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() +
+                              d.Muid.size());
   ConvD2M(d, packed);
   return packed;
 }

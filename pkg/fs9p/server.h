@@ -43,7 +43,7 @@ class lru {
   std::mutex mu_;
   const size_t max_;
   size_t size_ = 0;
-  std::list<entry> order_;  // used last, first
+  std::list<entry> order_;                                                  // used last, first
   std::unordered_map<std::string_view, std::list<entry>::iterator> byKey_;  // keys lie in order_
 };
 

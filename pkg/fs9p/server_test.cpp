@@ -51,7 +51,10 @@ struct ServerTest : testing::Test {
   std::unique_ptr<Served> conn;
 
   ServerTest() {
-    tree->files = {{"a", {'h', 'e', 'l', 'l', 'o'}}, {"broken", {}}, {"usr/", {}}, {"usr/glenda/", {}},
+    tree->files = {{"a", {'h', 'e', 'l', 'l', 'o'}},
+                   {"broken", {}},
+                   {"usr/", {}},
+                   {"usr/glenda/", {}},
                    {"usr/glenda/profile", Contents(300, 'p')}};
     conn = std::make_unique<Served>(server);
     rpc({.Type = Tattach, .Fid = 0, .Afid = NOFID});
@@ -60,7 +63,11 @@ struct ServerTest : testing::Test {
   Fcall rpc(Fcall t) { return conn->rpc(std::move(t)); }
   // The reply, in few words: an error's text, or how many qids of a walk.
   std::string walk(uint32_t fid, uint32_t newfid, std::vector<std::string> names) {
-    Fcall r = rpc({.Type = Twalk, .Fid = fid, .Newfid = newfid, .Nwname = uint16_t(names.size()), .Wname = names});
+    Fcall r = rpc({.Type = Twalk,
+                   .Fid = fid,
+                   .Newfid = newfid,
+                   .Nwname = uint16_t(names.size()),
+                   .Wname = names});
     return r.Type == Rerror ? r.Ename : std::to_string(r.Nwqid);
   }
   std::string open(uint32_t fid, uint8_t mode = OREAD) {
@@ -138,8 +145,10 @@ TEST_F(ServerTest, ReadsFiles) {
 TEST_F(ServerTest, ChangesNothing) {
   const std::string refused = "read-only file system";
   walk(0, 1, {"a"});
-  for (int mode : {OWRITE, ORDWR, OTRUNC, ORCLOSE}) EXPECT_EQ(open(1, uint8_t(mode)), refused) << mode;
-  for (uint8_t type : {Tcreate, Twrite, Twstat}) EXPECT_EQ(rpc({.Type = type, .Fid = 1}).Ename, refused);
+  for (int mode : {OWRITE, ORDWR, OTRUNC, ORCLOSE})
+    EXPECT_EQ(open(1, uint8_t(mode)), refused) << mode;
+  for (uint8_t type : {Tcreate, Twrite, Twstat})
+    EXPECT_EQ(rpc({.Type = type, .Fid = 1}).Ename, refused);
   EXPECT_EQ(rpc({.Type = Tremove, .Fid = 1}).Ename, refused);
   EXPECT_EQ(rpc({.Type = Tstat, .Fid = 1}).Ename, "unknown fid") << "a remove ends the fid";
   EXPECT_EQ(rpc({.Type = Tauth, .Afid = 1}).Ename, "no authentication required");
@@ -156,11 +165,24 @@ TEST_F(ServerTest, DescribesFiles) {
     ConvM2D(r.Stat, d);
     return d;
   };
-  EXPECT_EQ(stat(0), (Dir{.Qid = {0, 0, QTDIR}, .Mode = DMDIR | 0555, .Atime = 5, .Mtime = 5,
-                          .Name = "/", .Uid = "sys", .Gid = "staff", .Muid = "sys"}));
+  EXPECT_EQ(stat(0), (Dir{.Qid = {0, 0, QTDIR},
+                          .Mode = DMDIR | 0555,
+                          .Atime = 5,
+                          .Mtime = 5,
+                          .Name = "/",
+                          .Uid = "sys",
+                          .Gid = "staff",
+                          .Muid = "sys"}));
   walk(0, 1, {"usr", "glenda", "profile"});
-  EXPECT_EQ(stat(1), (Dir{.Qid = {3, 0, 0}, .Mode = 0644, .Atime = 7, .Mtime = 7, .Length = 300,
-                          .Name = "profile", .Uid = "sys", .Gid = "staff", .Muid = "sys"}));
+  EXPECT_EQ(stat(1), (Dir{.Qid = {3, 0, 0},
+                          .Mode = 0644,
+                          .Atime = 7,
+                          .Mtime = 7,
+                          .Length = 300,
+                          .Name = "profile",
+                          .Uid = "sys",
+                          .Gid = "staff",
+                          .Muid = "sys"}));
 }
 
 TEST_F(ServerTest, ListsWholeEntries) {
@@ -192,7 +214,8 @@ TEST_F(ServerTest, KeepsContentsWithinItsLimit) {
     clunk(1);
     return tree->reads > before ? "read" : "kept";
   };
-  for (const char* name : {"b", "c", "d", "e", "f"}) tree->files[name] = Contents(kCache / 4, *name);
+  for (const char* name : {"b", "c", "d", "e", "f"})
+    tree->files[name] = Contents(kCache / 4, *name);
   tree->files["big"] = Contents(kCache / 4 + 1, 'B');
 
   for (const char* name : {"b", "c", "d", "e"}) EXPECT_STREQ(use(name), "read");

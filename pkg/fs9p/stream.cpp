@@ -22,8 +22,10 @@ base::Result<size_t> Socket::read(std::span<uint8_t> buf) {
 base::Err Socket::write(std::span<const uint8_t> bytes) {
   while (!bytes.empty()) {
     ssize_t n = send(fd_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
-    if (n >= 0) bytes = bytes.subspan(size_t(n));
-    else if (errno != EINTR) return base::Err(base::hosterror(errno));
+    if (n >= 0)
+      bytes = bytes.subspan(size_t(n));
+    else if (errno != EINTR)
+      return base::Err(base::hosterror(errno));
   }
   return {};
 }

@@ -29,7 +29,7 @@ class Tree {
 
   virtual std::optional<Info> stat(std::string_view path) = 0;  // none: there is no such file
   virtual base::Result<std::vector<std::string>> list(std::string_view path) = 0;  // in order
-  virtual base::Result<Contents> read(std::string_view path) = 0;  // a whole file
+  virtual base::Result<Contents> read(std::string_view path) = 0;                  // a whole file
 };
 
 }  // namespace fs9p

@@ -38,7 +38,8 @@ base::Err ziperror(zip_error_t* error) {
   if (zip_error_system_type(error) == ZIP_ET_SYS && zip_error_code_system(error))
     return base::Err(base::hosterror(zip_error_code_system(error)));
   std::string text = zip_error_strerror(error);
-  if (text.size() > 1 && std::islower(uint8_t(text[1]))) text[0] = char(std::tolower(uint8_t(text[0])));
+  if (text.size() > 1 && std::islower(uint8_t(text[1])))
+    text[0] = char(std::tolower(uint8_t(text[0])));
   return base::Err(text);
 }
 
@@ -186,7 +187,8 @@ base::Result<Contents> ZipTree::read(std::string_view path) {
 
 base::Result<std::shared_ptr<Tree>> open(zip_source_t* source, zip_error_t* error) {
   zip_stat_t st;
-  const bool empty = source && zip_source_stat(source, &st) == 0 && st.valid & ZIP_STAT_SIZE && st.size == 0;
+  const bool empty =
+      source && zip_source_stat(source, &st) == 0 && st.valid & ZIP_STAT_SIZE && st.size == 0;
   if (empty) zip_error_set(error, ZIP_ER_NOZIP, 0);  // libzip would begin a new archive
   zip_t* zip = source && !empty ? zip_open_from_source(source, ZIP_RDONLY, error) : nullptr;
   if (zip) return std::shared_ptr<Tree>(std::make_shared<ZipTree>(zip));

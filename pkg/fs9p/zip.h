@@ -13,7 +13,7 @@
 
 namespace fs9p {
 
-base::Result<std::shared_ptr<Tree>> openzip(const std::string& file);              // stays open
+base::Result<std::shared_ptr<Tree>> openzip(const std::string& file);           // stays open
 base::Result<std::shared_ptr<Tree>> openzip(std::span<const uint8_t> archive);  // must outlive it
 
 }  // namespace fs9p

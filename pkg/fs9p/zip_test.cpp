@@ -31,7 +31,8 @@ struct ZipTest : testing::Test {
   }
   // Runs Python lines with `z`, a new archive x.zip.
   void python(const std::string& lines) {
-    std::ofstream(dir / "make.py") << "import zipfile, os\nz = zipfile.ZipFile('x.zip', 'w')\n" << lines << "\nz.close()\n";
+    std::ofstream(dir / "make.py") << "import zipfile, os\nz = zipfile.ZipFile('x.zip', 'w')\n"
+                                   << lines << "\nz.close()\n";
     run("python3 make.py 2>/dev/null");
   }
   std::shared_ptr<Tree> open(const char* name = "x.zip") {
@@ -49,17 +50,20 @@ using Names = std::vector<std::string>;
 
 // An independent client finds what unzip unpacks, whoever made the archive.
 TEST_F(ZipTest, ServesWhatUnzipUnpacks) {
-  run("mkdir -p root/bin root/lib/deep/er root/empty && cd root &&"
-      "echo '#!/bin/rc' >bin/hello && chmod 751 bin/hello && : >lib/nothing &&"
-      "head -c 20971520 /dev/urandom >lib/big && seq 200000 >lib/deep/er/numbers &&"
-      "for i in $(seq 300); do echo $i >lib/deep/file$i; done &&"
-      "echo x >'lib/a\\b c' && echo y >lib/gr\303\274n && chmod 500 lib/deep/er && touch -d @1000000000 bin/hello");
-  const char* makers[] = {
-      "zip -qr ../x.zip .", "zip -qr0 ../x.zip .",
-      // without entries for folders
-      "python3 -c 'import os, zipfile\nz = zipfile.ZipFile(\"../x.zip\", \"w\", zipfile.ZIP_DEFLATED)\n"
-      "for d, _, names in os.walk(\".\"):\n  for n in names: z.write(os.path.join(d, n))\nz.close()'"};
+  run(R"(mkdir -p root/bin root/lib/deep/er root/empty && cd root &&
+         echo '#!/bin/rc' >bin/hello && chmod 751 bin/hello && : >lib/nothing &&
+         head -c 20971520 /dev/urandom >lib/big && seq 200000 >lib/deep/er/numbers &&
+         for i in $(seq 300); do echo $i >lib/deep/file$i; done &&
+         echo x >'lib/a\b c' && echo y >lib/grün &&
+         chmod 500 lib/deep/er && touch -d @1000000000 bin/hello)");
+  std::ofstream(dir / "nofolders.py") << R"(
+import os, zipfile
+z = zipfile.ZipFile('../x.zip', 'w', zipfile.ZIP_DEFLATED)
+for folder, _, names in os.walk('.'):
+    for name in names: z.write(os.path.join(folder, name))
+z.close())";
   const fs::path client = fs::path(__FILE__).parent_path() / "client.py";
+  const char* makers[] = {"zip -qr ../x.zip .", "zip -qr0 ../x.zip .", "python3 ../nofolders.py"};
   for (const char* make : makers) {
     SCOPED_TRACE(make);
     run("rm -f x.zip && cd root && " + std::string(make));
@@ -118,10 +122,14 @@ put('implied/file', 3, 0o644 << 16, b'\x55\x54\x05\x00\x01\xff\xff\xff\xff')
 put('short', 3, 0o644 << 16, b'\x55\x54\x01\x00\x01'))");
   setenv("TZ", "America/New_York", 1);
   auto tree = open();
-  struct { const char* path; uint32_t perm; int64_t mtime; } cases[] = {
-      {"unix", 0751, 1000000000}, {"dos", 0666, 1000000000},      {"dosro", 0444, 1000000000},
+  struct {
+    const char* path;
+    uint32_t perm;
+    int64_t mtime;
+  } cases[] = {
+      {"unix", 0751, 1000000000},   {"dos", 0666, 1000000000},      {"dosro", 0444, 1000000000},
       {"dosdir", 0777, 1000000000}, {"dosrodir", 0555, 1000000000}, {"implied", 0555, 0},
-      {"implied/file", 0644, -1}, {"short", 0644, 1000000000},    {".", 0555, 0}};
+      {"implied/file", 0644, -1},   {"short", 0644, 1000000000},    {".", 0555, 0}};
   for (auto& c : cases) {
     auto info = tree->stat(c.path);
     ASSERT_TRUE(info) << c.path;

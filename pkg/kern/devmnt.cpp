@@ -117,7 +117,8 @@ static void mntclose(Chan& c) { mountcall(c, {.Type = Tclunk, .Fid = uint32_t(c.
 static void mntremove(Chan& c) { mountcall(c, {.Type = Tremove, .Fid = uint32_t(c.Fid)}, &c); }
 
 static int64_t mntwstat(Chan& c, Bytes entry) {
-  mountcall(c, {.Type = Twstat, .Fid = uint32_t(c.Fid), .Nstat = uint16_t(entry.size()), .Stat = entry});
+  mountcall(
+      c, {.Type = Twstat, .Fid = uint32_t(c.Fid), .Nstat = uint16_t(entry.size()), .Stat = entry});
   return int64_t(entry.size());
 }
 
@@ -139,7 +140,10 @@ static int64_t mntread(Chan& c, Buffer buf, int64_t offset) {
   int64_t n = transfer(
       c, buf.size(),
       [&](size_t done, uint32_t count) -> Fcall {
-        return {.Type = Tread, .Fid = uint32_t(c.Fid), .Offset = offset + int64_t(done), .Count = count};
+        return {.Type = Tread,
+                .Fid = uint32_t(c.Fid),
+                .Offset = offset + int64_t(done),
+                .Count = count};
       },
       [&](Mntreply& r, size_t done, uint32_t count) {
         return size_t(Readblist(r.B.get(), buf.subspan(done, count), 0));

@@ -11,8 +11,8 @@ const Data kFile = qid(0, 7);
 
 // A packed entry, as a server writes it.
 Data entry(std::string_view name) {
-  Data rest = le('X', 2) + le(9, 4) + kFile + le(0644, 4) + le(1, 4) + le(2, 4) + le(3, 8) + text(name) +
-              text("me") + text("us") + text("me");
+  Data rest = le('X', 2) + le(9, 4) + kFile + le(0644, 4) + le(1, 4) + le(2, 4) + le(3, 8) +
+              text(name) + text("me") + text("us") + text("me");
   return le(rest.size(), 2) + rest;
 }
 
@@ -21,25 +21,45 @@ class Devmnt : public ScriptTest {
   Devmnt() { mount(); }
 
   // Runs one operation, and the server's answer to each of its requests.
-  std::string run(std::function<std::string()> op, std::function<void(const Request&)> answer, int requests = 1) {
+  std::string run(std::function<std::string()> op, std::function<void(const Request&)> answer,
+                  int requests = 1) {
     Caller c(std::move(op));
     while (requests-- > 0) answer(next());
     return c.result();
   }
   std::string quick(std::function<std::string()> op, const Data& body) {
-    return run(std::move(op), [&](const Request& r) { last = r; reply(r, body); });
+    return run(std::move(op), [&](const Request& r) {
+      last = r;
+      reply(r, body);
+    });
   }
 
   // A file of the server, opened like this.
   ChanRef open(const Data& id, uint32_t iounit, int omode = OREAD) {
     ChanRef c;
-    quick([&] { c = Device(*root).Walk(*root, {})->Clone.share(); return ""; }, le(0, 2));
-    EXPECT_EQ(quick([&] { c = Device(*c).Open(std::move(c), omode); return ""; }, id + le(iounit, 4)), "");
+    quick(
+        [&] {
+          c = Device(*root).Walk(*root, {})->Clone.share();
+          return "";
+        },
+        le(0, 2));
+    EXPECT_EQ(quick(
+                  [&] {
+                    c = Device(*c).Open(std::move(c), omode);
+                    return "";
+                  },
+                  id + le(iounit, 4)),
+              "");
     return c;
   }
   void close(ChanRef c) {
     const int fid = c->Fid;
-    quick([&] { c.reset(); return ""; }, {});
+    quick(
+        [&] {
+          c.reset();
+          return "";
+        },
+        {});
     EXPECT_EQ(last.type, 120);
     EXPECT_EQ(last.body, le(uint64_t(fid), 4));
   }
@@ -55,17 +75,21 @@ TEST_F(Devmnt, Walks) {
     uint16_t qids;
     const char* result;
   };
-  const Case cases[] = {{3, 3, "3 clone"}, {3, 2, "2"},         {3, 0, "none"},
-                        {3, 4, "too many QIDs returned by walk"}, {0, 0, "0 clone"}, {16, 16, "16 clone"}};
+  const Case cases[] = {{3, 3, "3 clone"}, {3, 2, "2"},
+                        {3, 0, "none"},    {3, 4, "too many QIDs returned by walk"},
+                        {0, 0, "0 clone"}, {16, 16, "16 clone"}};
   for (const Case& test : cases) {
     Data qids = le(test.qids, 2);
     for (int i = 1; i <= test.qids; i++) qids = std::move(qids) + qid(0x80, uint64_t(i));
     std::optional<Walkqid> w;
-    EXPECT_EQ(quick([&]() -> std::string {
-                w = Device(*root).Walk(*root, names.first(test.names));
-                if (!w) return "none";
-                return std::to_string(w->Nqid) + (w->Clone ? " clone" : "");
-              }, qids), test.result);
+    EXPECT_EQ(quick(
+                  [&]() -> std::string {
+                    w = Device(*root).Walk(*root, names.first(test.names));
+                    if (!w) return "none";
+                    return std::to_string(w->Nqid) + (w->Clone ? " clone" : "");
+                  },
+                  qids),
+              test.result);
     EXPECT_EQ(last.type, 110);
     EXPECT_EQ(number(last.body, 8, 2), test.names);
     if (!w || !w->Clone) continue;  // the next request would be a clunk of what never was
@@ -75,7 +99,8 @@ TEST_F(Devmnt, Walks) {
   EXPECT_EQ(errorof([&] { Device(*root).Walk(*root, names); }), "devmnt: too many name elements");
 
   EXPECT_EQ(run([&] { return Device(*root).Walk(*root, names.first(1)) ? "" : up->Errstr; },
-                [&](const Request& r) { fail(r, "it is not here"); }), "it is not here");
+                [&](const Request& r) { fail(r, "it is not here"); }),
+            "it is not here");
 }
 
 TEST_F(Devmnt, OpensWithinTheMessageSize) {
@@ -99,8 +124,10 @@ TEST_F(Devmnt, SplitsTransfers) {
     const uint64_t count = number(r.body, 12, 4);
     EXPECT_EQ(number(r.body, 4, 8), 5 + 32768 * counts.size());
     counts.push_back(count);
-    if (r.type == 116) reply(r, le(count, 4) + Data(count, uint8_t(counts.size())));
-    else reply(r, le(count, 4));
+    if (r.type == 116)
+      reply(r, le(count, 4) + Data(count, uint8_t(counts.size())));
+    else
+      reply(r, le(count, 4));
   };
   const std::vector<uint64_t> want = {32768, 32768, 32768, 1696};
   EXPECT_EQ(run([&] { return std::to_string(Device(*c).Read(*c, buf, 5)); }, answer, 4), "100000");
@@ -113,7 +140,8 @@ TEST_F(Devmnt, SplitsTransfers) {
   EXPECT_EQ(counts, want);
 
   // One that comes short is the last; even nothing is asked for.
-  EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, buf, 0)); }, counted("abc")), "3");
+  EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, buf, 0)); }, counted("abc")),
+            "3");
   EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Write(*c, buf, 0)); }, le(10, 4)), "10");
   EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, {}, 0)); }, counted("")), "0");
   close(std::move(c));
@@ -138,7 +166,8 @@ TEST_F(Devmnt, EntriesCarryOurDevice) {
   EXPECT_EQ(quick(stat(10), packed), "2");
   EXPECT_EQ(number(buf, 0, 2), one.size() - 2);
   EXPECT_EQ(quick(stat(1000), le(40, 2) + Data(40, 1)), "malformed stat buffer");
-  EXPECT_EQ(errorof([&] { Device(*root).Stat(*root, Buffer(buf).first(1)); }), "stat buffer too small");
+  EXPECT_EQ(errorof([&] { Device(*root).Stat(*root, Buffer(buf).first(1)); }),
+            "stat buffer too small");
 
   ChanRef dir = open(qid(0x80, 3), 0);
   auto list = [&] { return std::to_string(Device(*dir).Read(*dir, buf, 0)); };
@@ -147,18 +176,29 @@ TEST_F(Devmnt, EntriesCarryOurDevice) {
   check(buf, "file");
   check(Bytes(buf).subspan(one.size()), "other");
   for (size_t extra : {1, 3, 40}) {
-    Data cut = one + Data(both.begin() + int64_t(one.size()), both.begin() + int64_t(one.size() + extra));
-    EXPECT_EQ(quick(list, le(cut.size(), 4) + cut), "invalid directory entry received from server") << extra;
+    Data cut =
+        one + Data(both.begin() + int64_t(one.size()), both.begin() + int64_t(one.size() + extra));
+    EXPECT_EQ(quick(list, le(cut.size(), 4) + cut), "invalid directory entry received from server")
+        << extra;
   }
   close(std::move(dir));
 }
 
 TEST_F(Devmnt, ChangesFiles) {
   ChanRef c;
-  quick([&] { c = Device(*root).Walk(*root, {})->Clone.share(); return ""; }, le(0, 2));
+  quick(
+      [&] {
+        c = Device(*root).Walk(*root, {})->Clone.share();
+        return "";
+      },
+      le(0, 2));
   const Data fid = le(uint64_t(c->Fid), 4);
-  quick([&] { c = Device(*c).Create(std::move(c), "new", OWRITE | OTRUNC, DMAPPEND | 0600); return ""; },
-        qid(0x40, 8) + le(0, 4));
+  quick(
+      [&] {
+        c = Device(*c).Create(std::move(c), "new", OWRITE | OTRUNC, DMAPPEND | 0600);
+        return "";
+      },
+      qid(0x40, 8) + le(0, 4));
   EXPECT_EQ(last.type, 114);
   EXPECT_EQ(last.body, fid + text("new") + le(DMAPPEND | 0600, 4) + le(0x11, 1));
   EXPECT_EQ(c->Mode, OWRITE);
@@ -169,7 +209,12 @@ TEST_F(Devmnt, ChangesFiles) {
   EXPECT_EQ(last.type, 126);
   EXPECT_EQ(last.body, fid + le(changed.size(), 2) + changed);
 
-  quick([&] { Device(*c).Remove(*c); return ""; }, {});
+  quick(
+      [&] {
+        Device(*c).Remove(*c);
+        return "";
+      },
+      {});
   EXPECT_EQ(last.type, 122);
   EXPECT_EQ(last.body, fid);
   c->Type = 0;

@@ -96,7 +96,9 @@ struct Mnt {
   BlockRef Q;  // the reader's: bytes that came in and are not given out
 };
 
-static std::string_view pathof(const Chan& c) { return c.Path ? std::string_view(c.Path->S) : "<nil path>"; }
+static std::string_view pathof(const Chan& c) {
+  return c.Path ? std::string_view(c.Path->S) : "<nil path>";
+}
 
 static Mnt& mntchk(Chan& c) {
   if (!c.Mchan || !c.Mchan->Mux) Panic("mntchk 1: nil mchan c {}", pathof(c));
@@ -298,8 +300,9 @@ Mntreply mountrpc(Chan& c, Fcall request, Chan* made) {
     Error(Emountrpc);
   }
   if (reply.Type != fcall::Rerror && reply.Type != request.Type + 1) {
-    Print("mnt: proc {} {}: mismatch from {} {} rep {} tag {} fid {} T{} R{} rp {}\n", up->Text, up->Pid,
-          pathof(m.C), pathof(c), fmt::ptr(r), r->Tag, request.Fid, request.Type, reply.Type, reply.Tag);
+    Print("mnt: proc {} {}: mismatch from {} {} rep {} tag {} fid {} T{} R{} rp {}\n", up->Text,
+          up->Pid, pathof(m.C), pathof(c), fmt::ptr(r), r->Tag, request.Fid, request.Type,
+          reply.Type, reply.Tag);
     Error(Emountrpc);
   }
   return reply;
@@ -319,8 +322,11 @@ void Mntversion(Chan& c) {
 
   uint32_t msize = c.Iounit ? std::min(kMsize, c.Iounit) : kMsize;
   std::vector<uint8_t> buf(kVersionsize);
-  uint32_t size = fcall::ConvS2M(
-      {.Type = fcall::Tversion, .Tag = fcall::NOTAG, .Msize = msize, .Version = std::string(kVersion)}, buf);
+  uint32_t size = fcall::ConvS2M({.Type = fcall::Tversion,
+                                  .Tag = fcall::NOTAG,
+                                  .Msize = msize,
+                                  .Version = std::string(kVersion)},
+                                 buf);
   int64_t sent = Device(c).Write(c, Bytes(buf).first(size), c.Offset);
   c.Offset += sent;
   if (sent < size) Error("short write in fversion");
@@ -337,7 +343,8 @@ void Mntversion(Chan& c) {
   if (reply.Type == fcall::Rerror) Error(reply.Ename);
   if (reply.Type != fcall::Rversion) Error("unexpected reply type in fversion");
   if (reply.Msize > msize) Error("server tries to increase msize in fversion");
-  if (reply.Msize < kLeastmsize || reply.Msize > kMostmsize) Error("nonsense value of msize in fversion");
+  if (reply.Msize < kLeastmsize || reply.Msize > kMostmsize)
+    Error("nonsense value of msize in fversion");
   if (!kVersion.starts_with(reply.Version)) Error("bad 9P version returned from server");
 
   c.Mux = new Mnt{.C = c, .Msize = reply.Msize};

@@ -62,7 +62,8 @@ TEST_F(Mntrpc, AttachesManyTimes) {
   });
   Request r = next();
   EXPECT_EQ(r.type, 104) << "the version is agreed on once";
-  EXPECT_EQ(Data(r.body.begin() + 4, r.body.end()), le(0xFFFFFFFF, 4) + text("glenda") + text("spec"));
+  EXPECT_EQ(Data(r.body.begin() + 4, r.body.end()),
+            le(0xFFFFFFFF, 4) + text("glenda") + text("spec"));
   reply(r, qid(0x80, 5));
   EXPECT_EQ(c.result(), "");
   EXPECT_EQ(number(r.body, 0, 4), uint64_t(other->Fid));
@@ -87,9 +88,11 @@ TEST_F(Mntrpc, AnswersMayComeInAnyOrderAndShape) {
     EXPECT_GT(requests.back().tag, 0u);
 
     Data all = message(117, 60000, counted("nobody asked for this"));
-    for (const Request& r : requests) all = std::move(all) + message(117, r.tag, counted(file(number(r.body, 0, 4))));
+    for (const Request& r : requests)
+      all = std::move(all) + message(117, r.tag, counted(file(number(r.body, 0, 4))));
     for (size_t at = 0; at < all.size(); at += piece)
-      send(Data(all.begin() + int64_t(at), all.begin() + int64_t(std::min(at + piece, all.size()))));
+      send(
+          Data(all.begin() + int64_t(at), all.begin() + int64_t(std::min(at + piece, all.size()))));
     for (uint32_t i = 0; i < kMany; i++) EXPECT_EQ(callers[i]->result(), file(i));
   }
 }
@@ -122,7 +125,8 @@ TEST_F(Mntrpc, ANoteLeavesWhatHasComeOfAReply) {
   auto other = asking(2);
   Request second = next();
 
-  const Data both = message(117, read.tag, counted("one")) + message(117, second.tag, counted("two"));
+  const Data both =
+      message(117, read.tag, counted("one")) + message(117, second.tag, counted("two"));
   send(Data(both.begin(), both.begin() + 9));
   Procinterrupt(reader->proc());
   Request flush = next();
@@ -192,10 +196,19 @@ TEST_P(MntrpcEnd, FailsAllRequests) {
   for (uint32_t i = 0; i < 10; i++) r = next();
   const Data whole = message(117, r.tag, counted("the last one's answer"));
   switch (GetParam()) {
-    case 0: send(le(3, 4) + raw("what is this?")); break;
-    case 1: send(le(0x80000000, 4) + raw("a long story")); break;
-    case 2: send(Data(whole.begin(), whole.begin() + 12)); server.reset(); break;
-    case 3: server.reset(); break;
+    case 0:
+      send(le(3, 4) + raw("what is this?"));
+      break;
+    case 1:
+      send(le(0x80000000, 4) + raw("a long story"));
+      break;
+    case 2:
+      send(Data(whole.begin(), whole.begin() + 12));
+      server.reset();
+      break;
+    case 3:
+      server.reset();
+      break;
   }
   for (auto& c : callers) {
     std::string error = c->result();

@@ -24,8 +24,10 @@ class Mount : public KernTest {
   Mount() {
     std::string name = fs::temp_directory_path() / "mount_test.XXXXXX";
     dir = mkdtemp(name.data());
-    run("mkdir -p root/usr/glenda/lib root/bin && cd root && seq 20000 >usr/glenda/lib/numbers && : >bin/empty &&"
-        "head -c 1000000 /dev/urandom >bin/big && for i in $(seq 100); do echo $i >usr/glenda/file$i; done && zip -qr ../x.zip .");
+    run("mkdir -p root/usr/glenda/lib root/bin && cd root && seq 20000 >usr/glenda/lib/numbers && "
+        ": >bin/empty &&"
+        "head -c 1000000 /dev/urandom >bin/big && for i in $(seq 100); do echo $i "
+        ">usr/glenda/file$i; done && zip -qr ../x.zip .");
   }
   ~Mount() override { fs::remove_all(dir); }
   void run(const std::string& command) {
