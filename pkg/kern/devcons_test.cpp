@@ -213,6 +213,19 @@ TEST_F(Console, WritesAreCheckedAndKept) {
   EXPECT_THROW(written("#c/reboot", "panic"), base::Panicked);
 }
 
+// Every file shows the owner's name.
+TEST_F(Console, TheOwnerChangesWhileOthersLook) {
+  std::atomic<bool> over = false;
+  {
+    Process reader([&] {
+      while (!over) EXPECT_EQ(list("#c").substr(0, 12), "bintime cons");
+    });
+    for (int i = 0; i < 100; i++) written("#c/hostowner", i % 2 ? "eve" : "a.much.longer.owner's.name");
+    over = true;
+  }
+  EXPECT_EQ(get("#c/hostowner"), "eve");
+}
+
 TEST_F(Console, TheClipboardIsSetWhenAWriterCloses) {
   clipboard = "old";
   int64_t in = ok(Sysopen("#c/snarf", OREAD));

@@ -5,16 +5,24 @@
 
 #include <csignal>
 #include <mutex>
+#include <set>
 
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 
 namespace kern {
 
-std::string Eve = "eve";
+constinit Sharedname Eve("eve");
 std::string Sysname;
 uint32_t Kerndate;
 std::chrono::steady_clock::time_point tick0;
+
+void Sharedname::operator=(std::string_view name) {
+  static Lock lock;
+  static auto& names = *new std::set<std::string, std::less<>>;
+  std::scoped_lock held(lock);
+  name_ = names.emplace(name).first->c_str();
+}
 
 void coresetup() {
   if (!Devtab.empty()) return;

@@ -3,8 +3,10 @@
 // Start: coresetup(), then Eve, then Init(), then Procinit0() on the boot task.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <string>
+#include <string_view>
 
 #include "pkg/kern/chan.h"
 #include "pkg/kern/dev.h"
@@ -25,7 +27,20 @@ void coresetup();
 // Starts the kernel, once: every device's Reset, then every device's Init.
 void Init();
 
-extern std::string Eve;      // the host owner's name; set before Init
+// A name that any task may read while another changes it: those it had stay in memory.
+class Sharedname {
+ public:
+  constexpr explicit Sharedname(const char* name) : name_(name) {}
+  void operator=(std::string_view name);
+  operator std::string_view() const { return name_.load(); }
+  operator std::string() const { return name_.load(); }
+  friend bool operator==(std::string_view a, const Sharedname& b) { return a == b.name_.load(); }
+
+ private:
+  std::atomic<const char*> name_;
+};
+
+extern Sharedname Eve;       // the host owner's name; set before Init
 extern std::string Sysname;  // the system's name; set before the first guest runs
 extern uint32_t Kerndate;    // when the kernel started, in seconds since 1970
 extern std::chrono::steady_clock::time_point tick0;  // the origin of the kernel's clocks

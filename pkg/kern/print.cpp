@@ -60,7 +60,7 @@ void Showtext(std::string_view text) {
 void Consputs(std::string_view text) {
   keep(text);
   Queue* reader = Kprintoq;
-  if (reader && !Qisclosed(*reader)) {
+  if (reader && !panicking && !Qisclosed(*reader)) {
     Qiwrite(*reader, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
   } else {
     Showtext(text);
@@ -101,7 +101,6 @@ int Pprinttext(std::string_view text) {
 }
 
 void Panictext(std::string_view text) {
-  Kprintoq = nullptr;  // people shall see this one
   std::string line = fmt::format("panic: {}", text).substr(0, kLine);
   if (!panicking.exchange(true)) Consputs(line + '\n');
   throw base::Panicked{"kern: " + line};

@@ -22,10 +22,11 @@ void Showtext(std::string_view text);
 std::string kmesg();
 
 // Where output goes while a process has kprint open: until the queue is closed.
-// Null before the first open and after a panic; once set, it lives for ever.
+// Null before the first open; once set, it lives for ever.
 extern std::atomic<Queue*> Kprintoq;
 
-// Set by the first panic: from then on printing waits for nobody.
+// Set by the first panic. From then on output is for people: no process gets it, and
+// it waits for nobody.
 extern std::atomic<bool> panicking;
 
 // To the host's standard error, and to the screen when there is one: for what

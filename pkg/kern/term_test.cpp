@@ -71,7 +71,8 @@ TEST_F(Textwindow, HasAFrameAndATitle) {
 }
 
 TEST_F(Textwindow, ControlCharactersMoveAndErase) {
-  const std::string row(120, 'x');  // the widest that fits
+  resize(640, 200);
+  const std::string row(72, 'x');  // the widest that fits
   struct {
     std::vector<std::string_view> texts;
     std::string same;
