@@ -2,8 +2,6 @@
 
 #include "pkg/kern/chan.h"
 
-#include <algorithm>
-
 #include "pkg/kern/dev.h"
 #include "pkg/kern/error.h"
 #include "pkg/kern/pgrp.h"
@@ -23,22 +21,37 @@ std::atomic<int64_t> livechans = 0;
 
 // Numbers of closed channels are used again, the latest first, so that they
 // stay small.
-static struct Fids {
-  Lock lock;
-  int last = 0;
-  std::vector<int> free;
-}& fids = *new Fids;
+namespace {
+class Fids {
+ public:
+  int take() {
+    std::scoped_lock lock(lock_);
+    if (free_.empty()) return ++last_;
+    int fid = free_.back();
+    free_.pop_back();
+    return fid;
+  }
+  void give(int fid) {
+    std::scoped_lock lock(lock_);
+    free_.push_back(fid);
+  }
+
+ private:
+  Lock lock_;
+  int last_ = 0;
+  std::vector<int> free_;
+};
+}  // namespace
+
+static Fids& fids() {
+  static Fids& all = *new Fids;  // channels may be closed until the very end
+  return all;
+}
 
 ChanRef Newchan() {
   ChanRef c(new Chan);
   livechans++;
-  std::scoped_lock lock(fids.lock);
-  if (fids.free.empty()) {
-    c->Fid = ++fids.last;
-  } else {
-    c->Fid = fids.free.back();
-    fids.free.pop_back();
-  }
+  c->Fid = fids().take();
   return c;
 }
 
@@ -49,9 +62,8 @@ void Putref(Chan* c) {
   int fid = c->Fid;
   delete c;
   livechans--;
-  if (fid == 0) return;  // the mount driver has given it up: its server may still use it
-  std::scoped_lock lock(fids.lock);
-  fids.free.push_back(fid);
+  // The mount driver sets 0 when it gives a number up: its server may still use it.
+  if (fid != 0) fids().give(fid);
 }
 
 ChanRef Cclone(Chan& c) {

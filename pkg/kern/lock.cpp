@@ -131,6 +131,7 @@ void QLock::lockintr() {
   token_.leave(turn);  // the giver may still be at the place
 }
 
+// What a writer adds to the count of readers, from the time it waits for them.
 static constexpr int kWriter = 1 << 30;
 
 void RWLock::lock_shared() {

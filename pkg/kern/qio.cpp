@@ -169,14 +169,13 @@ static void pushfront(Queue& q, BlockRef b) {
 }
 
 static void pushback(Queue& q, BlockRef list) {
-  Block* last = list.get();
-  for (Block* b = last; b; b = b->Next.get()) {
+  BlockRef& end = q.Bfirst ? q.Blast->Next : q.Bfirst;
+  end = std::move(list);
+  for (Block* b = end.get(); b; b = b->Next.get()) {
     q.Dlen += b->length();
     q.Wp += b->Lim;
-    last = b;
+    q.Blast = b;
   }
-  (q.Bfirst ? q.Blast->Next : q.Bfirst) = std::move(list);
-  q.Blast = last;
 }
 
 static BlockRef popall(Queue& q) {
