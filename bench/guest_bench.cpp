@@ -1,7 +1,10 @@
-// What guest processes cost: a fork, an exec and an await of a small program; the
-// shortest system call; the host's memory for a small process that waits.
+// What guest processes cost: a fork, an exec and an await of a small program, beside
+// the same on the host; the shortest system call; the host's memory for a small
+// process that waits.
 
 #include <benchmark/benchmark.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <latch>
 
@@ -40,6 +43,18 @@ void repeat(benchmark::State& state, const char* scene, int64_t times) {
 void forkexecwait(benchmark::State& state) { repeat(state, "rounds", 1000); }
 void sleepzero(benchmark::State& state) { repeat(state, "naps", 1'000'000); }
 
+void hostforkexecwait(benchmark::State& state) {
+  for (auto _ : state) {
+    pid_t pid = fork();
+    if (pid == 0) {
+      execl("/bin/true", "true", nullptr);
+      _exit(1);
+    }
+    waitpid(pid, nullptr, 0);
+  }
+  state.SetItemsProcessed(state.iterations());
+}
+
 int64_t residentkb() {
   int64_t all = 0, resident = 0;
   std::ifstream("/proc/self/statm") >> all >> resident;
@@ -71,5 +86,6 @@ void smallprocess(benchmark::State& state) {
 
 BENCHMARK(smallprocess)->Iterations(1);
 BENCHMARK(forkexecwait)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(hostforkexecwait)->UseRealTime();
 BENCHMARK(sleepzero)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_MAIN();
