@@ -87,8 +87,8 @@ struct App : runtime::Game,
   Err Render(runtime::RenderWriter&) override { return {}; }
 
   Err InitializeAudioService(std::string_view) override { return Err("no audio output"); }
-  Err SuspendAudioService(bool suspend) override { return gui::Audiosuspend(suspend); }
-  Err ReopenAudioService() override { return gui::Audioreopen(); }
+  Err SuspendAudioService(bool) override { return {}; }
+  Err ReopenAudioService() override { return {}; }
 
   Err Close() override {
     removetemp();
