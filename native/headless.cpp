@@ -41,7 +41,7 @@ class Headless {
         return false;
       }
       if (WindowConnected()) return true;
-      if (!PumpPlatform(kPumpMs / 1000.0)) SDL_WaitEventTimeout(nullptr, kPumpMs);
+      if (!PumpPlatform(kPumpMs / 1000.0)) SDL_Delay(kPumpMs);
     }
   }
 

@@ -1,6 +1,7 @@
 // A frame takes what has happened, lets the core make as many steps as time has passed, and
-// draws when something has changed. Then it sleeps until the next step is due or something
-// happens, so a quiet program costs next to nothing.
+// draws when something has changed. Then it sleeps until the next step is due, so a quiet
+// program costs next to nothing. Events do not end that sleep: the core gets them with its
+// next step in any case, and a fast mouse would keep the program awake.
 //
 // Only the first step of a frame gets its input; the others make up for lost time.
 //
@@ -12,6 +13,7 @@
 #include <fmt/format.h>
 
 #include <new>
+#include <optional>
 
 #include "native/capabilities.h"
 #include "native/closing.h"
@@ -233,10 +235,7 @@ void Loop::Show(bool draw) {
   if (draw) Need(Draw(true) || host_.Fail());
   redraw_ = false;
   if (!running_) return;
-  if (host_.framebuffers)
-    SDL_WaitEventTimeout(nullptr, clock_.Wait());
-  else
-    SDL_Delay(1);
+  SDL_Delay(host_.framebuffers ? clock_.Wait() : 1);
 }
 
 bool Loop::Draw(bool present) {
@@ -250,7 +249,11 @@ bool Loop::Draw(bool present) {
   }
   if (host_.framebuffers && !host_.framebuffers->Draw()) return false;
   if (!DrawCommands(host_.renderer, host_.game, &command_count_)) return false;
-  if (present) SDL_RenderPresent(host_.renderer);
+  if (!present) return true;
+  // SDL blackens what lies outside the viewport, but framebuffers have the whole window.
+  std::optional<PixelCoordinates> whole;
+  if (host_.framebuffers) whole.emplace(host_.renderer);
+  SDL_RenderPresent(host_.renderer);
   return true;
 }
 

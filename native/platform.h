@@ -12,7 +12,7 @@ bool AppInBackground();  // asked in each frame after such a launch
 // The size of the window that is still to come; false when nobody knows.
 bool HeadlessMetrics(int& width, int& height, float& density);
 
-// Lets the system speak while there is no window; false when SDL's own wait will do.
+// Lets the system speak while there is no window; false when the host may just sleep.
 bool PumpPlatform(double seconds);
 void ResumeEventPump();
 

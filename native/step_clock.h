@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 namespace game_runtime {
 
@@ -42,9 +43,9 @@ class StepClock {
   int Steps() const { return steps_; }
 
   // The time to the next step, in milliseconds that do not end before it.
-  int Wait() const {
+  uint32_t Wait() const {
     constexpr int64_t kMillisecond = 60'000'000;
-    return int((std::max<int64_t>(kFixedStep - rest_, 0) + kMillisecond - 1) / kMillisecond);
+    return uint32_t((std::max<int64_t>(kFixedStep - rest_, 0) + kMillisecond - 1) / kMillisecond);
   }
 
  private:
