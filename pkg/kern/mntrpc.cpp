@@ -91,7 +91,7 @@ struct Mnt {
   Lock Lk;                           // guards what follows, and queued requests
   std::vector<RpcRef> Queue;         // without an answer yet
   std::atomic<Proc*> Rip = nullptr;  // who reads
-  bool Dead = false;                 // the server sent what is no message
+  std::atomic<bool> Dead = false;    // a message was broken: nothing more can be understood
 
   BlockRef Q;  // the reader's: bytes that came in and are not given out
 };
