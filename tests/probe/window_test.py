@@ -1,0 +1,108 @@
+"""The native host in a real window, used by hand: a keyboard, a mouse, another program's
+clipboard. Its core is the probe, which writes down what reaches it."""
+
+import json
+import os
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+
+HOST = sys.argv.pop(1)
+
+
+def run(*command, **options):
+    return subprocess.run(command, check=True, capture_output=True, timeout=20, **options).stdout.decode()
+
+
+def until(what):
+    """Waits for what() to give something, and gives it."""
+    end = time.time() + 20
+    while time.time() < end:
+        found = what()
+        if found:
+            return found
+        time.sleep(0.02)
+    raise TimeoutError
+
+
+class WindowTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        read, write = os.pipe()
+        cls.server = subprocess.Popen(
+            ["Xvfb", "-displayfd", str(write), "-screen", "0", "1000x700x24", "-nolisten", "tcp"],
+            pass_fds=[write], stderr=subprocess.DEVNULL)
+        os.close(write)
+        with os.fdopen(read) as display:
+            os.environ["DISPLAY"] = ":" + display.readline().strip()
+        os.environ.update(SDL_VIDEO_DRIVER="x11", SDL_AUDIO_DRIVER="dummy", LC_ALL="C.UTF-8")
+
+    @classmethod
+    def tearDownClass(cls):
+        cls.server.terminate()
+        cls.server.wait()
+
+    def start(self, *posts):
+        """Opens a window of 400x300 pixels; posts are made a while later."""
+        log = tempfile.NamedTemporaryFile(suffix=".jsonl")
+        self.log = log.name
+        self.addCleanup(log.close)
+        orders = [
+            {"step": 1, "post": {"kind": 1, "payload": "probe"}},
+            {"step": 1, "post": {"kind": 2, "width": 400, "height": 300}},
+            {"step": 1, "post": {"kind": 4, "width": 200, "height": 100}},
+            {"step": 1, "post": {"kind": 6, "value": 1}},
+            {"step": 1, "fill": {"id": 1, "width": 400, "height": 300, "pixel": 0x336699}},
+            {"step": 2, "fill": {"id": 1, "width": 400, "height": 300, "x": 10, "y": 20, "w": 5, "h": 5,
+                                 "pixel": 0xFF8000}},
+        ] + [{"step": 20, "post": post} for post in posts]
+        self.host = subprocess.Popen([HOST, self.log] + [json.dumps(order) for order in orders])
+        self.addCleanup(self.stop)
+        self.window = until(lambda: subprocess.run(
+            ["xdotool", "search", "--onlyvisible", "--name", "^probe$"], capture_output=True).stdout.decode().strip())
+        until(lambda: self.events(7))
+
+    def stop(self):
+        self.host.terminate()
+        self.assertEqual(self.host.wait(20), 0)
+
+    def events(self, kind):
+        with open(self.log) as lines:
+            calls = [json.loads(line) for line in lines if line.endswith("\n")]
+        return [event for call in calls if call["call"] == "HandleRawInput"
+                for event in call["events"] if event["kind"] == kind]
+
+    def pixel(self, x, y):
+        return run("import", "-window", self.window, "-crop", f"1x1+{x}+{y}", "-depth", "8", "txt:-").split()[-2]
+
+    def test_the_window_is_as_the_core_wants_it(self):
+        self.start()
+        place = run("xdotool", "getwindowgeometry", self.window)
+        self.assertIn("Position: 300,200", place)  # in the middle
+        self.assertIn("Geometry: 400x300", place)
+        self.assertIn("minimum size: 200 by 100", run("xprop", "-id", self.window, "WM_NORMAL_HINTS"))
+        until(lambda: self.pixel(12, 22) == "#FF8000")
+        for x, y in [(9, 22), (0, 0), (399, 299)]:
+            self.assertEqual(self.pixel(x, y), "#336699")
+
+    def test_hands_on_keyboard_and_mouse(self):
+        self.start()
+        run("setxkbmap", "fr")  # has a key for é
+        run("xdotool", "mousemove", "--window", self.window, "30", "40", "click", "--repeat", "3", "4", "click", "3")
+        run("xdotool", "type", "--delay", "50", "aé")
+        until(lambda: len(self.events(2)) == 2)
+        self.assertEqual([event["payload"] for event in self.events(2)], ["a", "é"])
+        self.assertEqual(sum(event["wheel_integer_y"] for event in self.events(5)), 3)
+        self.assertEqual([(e["button"], e.get("flags", 0), e["x"], e["y"]) for e in self.events(4)],
+                         [(3, 1, 30, 40), (3, 0, 30, 40)])
+
+    def test_pointer_and_clipboard(self):
+        self.start({"kind": 9, "x": 50, "y": 60}, {"kind": 10, "payload": "from the core"})
+        until(lambda: "x:350 y:260" in run("xdotool", "getmouselocation"))
+        self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard")), "from the core")
+
+
+if __name__ == "__main__":
+    unittest.main()
