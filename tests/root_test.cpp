@@ -4,15 +4,20 @@
 // One session runs through all tests, in their order. The home and /tmp are folders of
 // the host, which the tests look into.
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cmath>
 #include <condition_variable>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
 
+#include "base/bytes.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "cmd/morvane/embedded_root.h"
@@ -41,13 +46,28 @@ void show(std::string_view text) {
   news.notify_all();
 }
 
+// The screen: one word a pixel.
+const draw::Rectangle size = draw::Rect(0, 0, 640, 480);
+kern::Pixels pixels;  // under mu
+
+void startscreen() {
+  kern::Screenbuffer = [](draw::Rectangle, uint32_t, const kern::Pixels& made) {
+    std::lock_guard lock(mu);
+    pixels = made;
+    news.notify_all();
+  };
+  kern::Softscreeninit(size, draw::XRGB32);
+  kern::Screenputs = show;  // the text window stays empty
+}
+
 void session() {
   kern::coresetup();
   guest::coresetup();
+  kern::Screeninit = startscreen;
   kern::Screenputs = show;
   kern::Init();
   auto proc = kern::Procinit0();
-  guest::Config config{.Usr = host / "usr", .Tmp = host / "tmp", .User = "glenda", .Home = "/usr/glenda"};
+  guest::Config config{.Usr = host / "usr", .Tmp = host / "tmp", .User = "glenda", .Home = "/usr/glenda", .Display = true};
   config.FS = *fs9p::openzip(embeddedroot());
   base::Err err = guest::Boot(config);
   ASSERT_FALSE(err) << err.text();
@@ -256,6 +276,82 @@ TEST_F(Root, RawKeysComeOneByOne) {
   EXPECT_EQ(output(), "");  // no echo
   std::ifstream file(host / "tmp/keys");
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), expected + '\n');
+}
+
+constexpr uint32_t white = 0xFFFFFF, black = 0;
+
+// Whether a pixel gets a colour, while something is done again and again.
+template <class F>
+bool becomes(int x, int y, uint32_t colour, F again) {
+  for (int ms = 0; ms < 10000; ms++) {
+    {
+      std::lock_guard lock(mu);
+      if (base::le<uint32_t>(&pixels.bytes[y * pixels.stride + 4 * x]) << 8 == colour << 8) return true;
+    }
+    again();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return false;
+}
+bool becomes(int x, int y, uint32_t colour) {
+  return becomes(x, y, colour, [] {});
+}
+
+TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
+  ASSERT_TRUE(becomes(100, 100, white));  // the kernel's text window
+  type("paint");
+  key('\n');
+  EXPECT_TRUE(becomes(100, 100, black, [] {  // as soon as it looks at the mouse
+    kern::Absmousetrack(100, 100, 0, 0);
+    kern::Absmousetrack(100, 100, 1, 0);
+  }));
+  kern::Absmousetrack(300, 100, 1, 0);
+  EXPECT_TRUE(becomes(200, 100, black));
+
+  kern::Screenresize(draw::Rect(0, 0, 800, 600));
+  {
+    std::unique_lock lock(mu);
+    EXPECT_TRUE(news.wait_for(lock, std::chrono::seconds(10), [] { return pixels.stride == 800 * 4; }));
+  }
+  EXPECT_TRUE(becomes(200, 100, black));  // drawn again
+  kern::Absmousetrack(700, 500, 1, 0);
+  EXPECT_TRUE(becomes(700, 500, black));
+
+  key(kern::Kdel);
+  EXPECT_EQ(output(), "paint\n\n");
+  EXPECT_TRUE(becomes(200, 100, white));
+}
+
+TEST_F(Root, ToneIsASine) {
+  static std::vector<int16_t> played;
+  kern::Audiodevopen = kern::Audiodevclose = [] {};
+  kern::Audiodevwrite = [](kern::Bytes data) {
+    auto samples = reinterpret_cast<const int16_t*>(data.data());
+    played.insert(played.end(), samples, samples + data.size() / 2);
+    return int64_t(data.size());
+  };
+  EXPECT_EQ(run("tone 1000 2"), "");
+  ASSERT_EQ(played.size(), 2 * 2 * 44100u);
+  for (size_t i = 0; i < played.size(); i++)
+    ASSERT_NEAR(played[i], 10000 * std::sin(2 * M_PI * 1000 * double(i / 2) / 44100), 1.5) << i;
+}
+
+TEST_F(Root, DialJoinsAConnection) {
+  int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(listen(listener, 1), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  std::jthread peer([listener] {
+    int fd = accept(listener, nullptr, nullptr);
+    char buf[64];
+    ssize_t n = read(fd, buf, sizeof buf);
+    EXPECT_EQ(write(fd, "got ", 4) + write(fd, buf, size_t(n)), n + 4);
+    close(fd);
+  });
+  EXPECT_EQ(run(fmt::format("echo hello | dial tcp!127.0.0.1!{}", ntohs(address.sin_port))), "got hello\n");
+  close(listener);
 }
 
 TEST_F(Root, TheSessionEndsAtControlD) {

@@ -43,13 +43,14 @@ class Canvas {
   // Our names for images. 0 is always the screen.
   enum Image : int32_t { Screen, Window, Ground, White, Black, Strike, Font };
 
-  void allocate(Image id, uint32_t chan, const Rectangle& r, uint32_t colour, int32_t windowof = 0) {
+  void allocate(Image id, uint32_t chan, const Rectangle& r, uint32_t value, int32_t windowof = 0) {
     uint8_t backup = 0, repeat = 0;
-    put('b', id, windowof, backup, chan, repeat, r, r, colour);
+    put('b', id, windowof, backup, chan, repeat, r, r, value);
   }
-  void colour(Image id, uint32_t value) {  // an image of one pixel that is everywhere
-    allocate(id, draw::GREY1, Rect(0, 0, 1, 1), value);
-    put('c', id, uint8_t(1), Rect(-1 << 29, -1 << 29, 1 << 29, 1 << 29));
+  void colour(Image id, uint32_t value) {  // one pixel that is everywhere
+    uint8_t backup = 0, repeat = 1;
+    Rectangle everywhere = Rect(-1 << 29, -1 << 29, 1 << 29, 1 << 29);
+    put('b', id, int32_t(0), backup, draw::GREY1, repeat, Rect(0, 0, 1, 1), everywhere, value);
   }
   void loadfont();
 
@@ -118,10 +119,10 @@ void Canvas::loadfont() {
 }  // namespace
 
 int main() {
-  std::optional<Canvas> canvas;
-  canvas.emplace();
   int mouse = open("/dev/mouse", OREAD);
   if (mouse < 0) fail(errstr());
+  std::optional<Canvas> canvas;
+  canvas.emplace();
 
   std::vector<Stroke> strokes;
   Point last;
