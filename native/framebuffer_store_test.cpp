@@ -195,7 +195,7 @@ TEST_F(FramebufferStoreTest, SizesComeAndGo) {
 }
 
 TEST_F(FramebufferStoreTest, LeavesOutWhatTheRendererCannotHold) {
-  source.add(1, 0x7fffffff, 0x7fffffff, 0x111111);
+  source.add(1, -1, 8, 0x111111);  // four thousand million pixels wide
   source.add(2, 8, 8, 0x222222);
   testing::internal::CaptureStderr();
   sync();
