@@ -11,7 +11,7 @@
 
 namespace kern {
 
-extern Queue* Kbdq;                  // typed bytes that nobody has read yet
+extern Queue* Kbdq;                   // typed bytes that nobody has read yet
 extern std::atomic<bool> Rawconsole;  // no editing and no echo
 
 void Printinit();  // makes the queues

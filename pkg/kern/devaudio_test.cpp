@@ -36,7 +36,9 @@ class Sound : public KernTest {
              : what == Vspeed ? Volume{44100, 44100}
                               : Volume{-1, -1};
     };
-    Audiodevchoose = [](bool in, uint32_t id) { calls += fmt::format("{}{} ", in ? "in" : "out", id); };
+    Audiodevchoose = [](bool in, uint32_t id) {
+      calls += fmt::format("{}{} ", in ? "in" : "out", id);
+    };
     calls.clear();
   }
 
@@ -76,7 +78,8 @@ TEST_F(Sound, HasOneStreamInOneDirection) {
 }
 
 TEST_F(Sound, VolumesAreWords) {
-  EXPECT_EQ(get("#A/volume"), "audio out 100\nline left 1 right 2\nbass out left -1 right 3\nspeed 44100\n");
+  EXPECT_EQ(get("#A/volume"),
+            "audio out 100\nline left 1 right 2\nbass out left -1 right 3\nspeed 44100\n");
   struct {
     std::string_view text, told;
   } cases[] = {

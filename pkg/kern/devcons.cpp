@@ -214,10 +214,13 @@ static void reboot(Bytes message) {
   Error(Egreg);
 }
 
+// Others may print between two pieces.
 static void writecons(std::string_view text) {
-  static constexpr size_t kPiece = 256;  // others may print between two pieces
-  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size())))
+  static constexpr size_t kPiece = 256;
+  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size()))) {
     Consputs(text.substr(0, kPiece));
+    std::lock_guard drawn(Drawlock);  // nobody writes faster than the screen can show
+  }
 }
 
 static std::atomic<bool> kprintinuse = false;

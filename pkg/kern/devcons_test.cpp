@@ -49,10 +49,8 @@ TEST_F(Console, LinesAreEditedBeforeTheyAreRead) {
     std::string typed;
     std::vector<std::string> lines;
   } cases[] = {
-      {"ab\bc\n", {"ac\n"}},
-      {"\b\bx\n", {"x\n"}},
-      {"lost\x15kept\n", {"kept\n"}},
-      {"one\ntwo\n", {"one\n", "two\n"}},
+      {"ab\bc\n", {"ac\n"}},          {"\b\bx\n", {"x\n"}},
+      {"lost\x15kept\n", {"kept\n"}}, {"one\ntwo\n", {"one\n", "two\n"}},
       {"part\x04\x04", {"part", ""}},
   };
   int64_t fd = ok(Sysopen("#c/cons", OREAD));
@@ -99,7 +97,9 @@ class Hostinput {
     dup2(old_, STDIN_FILENO);
     close(old_);
   }
-  void put(std::string_view text) { EXPECT_EQ(write(end_, text.data(), text.size()), std::ssize(text)); }
+  void put(std::string_view text) {
+    EXPECT_EQ(write(end_, text.data(), text.size()), std::ssize(text));
+  }
   void hangup() { dup2(old_, end_); }
 
  private:
@@ -162,7 +162,8 @@ TEST_F(Console, SmallFilesReadAsTextsAndNumbers) {
 
 TEST_F(Console, ClocksAgreeWithTheHosts) {
   auto host = [] {
-    return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch()).count();
+    return std::chrono::duration<double>(std::chrono::system_clock::now().time_since_epoch())
+        .count();
   };
   std::string text = get("#c/time");
   ASSERT_EQ(text.size(), 78u);
@@ -200,8 +201,8 @@ TEST_F(Console, WritesAreCheckedAndKept) {
   for (const auto& c : cases) {
     // As nobody in particular a process cannot open the owner's files for writing.
     std::string result = up->User == "none" && c.file == "#c/hostowner"
-                                  ? failed(Sysopen(c.file, OWRITE))
-                                  : written(c.file, c.text, c.offset);
+                             ? failed(Sysopen(c.file, OWRITE))
+                             : written(c.file, c.text, c.offset);
     EXPECT_EQ(result, c.result) << c.file << ' ' << c.text;
     EXPECT_EQ(get(c.file), c.now) << c.file << ' ' << c.text;
   }
@@ -220,7 +221,8 @@ TEST_F(Console, TheOwnerChangesWhileOthersLook) {
     Process reader([&] {
       while (!over) EXPECT_EQ(list("#c").substr(0, 12), "bintime cons");
     });
-    for (int i = 0; i < 100; i++) written("#c/hostowner", i % 2 ? "eve" : "a.much.longer.owner's.name");
+    for (int i = 0; i < 100; i++)
+      written("#c/hostowner", i % 2 ? "eve" : "a.much.longer.owner's.name");
     over = true;
   }
   EXPECT_EQ(get("#c/hostowner"), "eve");

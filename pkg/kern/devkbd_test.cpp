@@ -7,7 +7,9 @@ namespace {
 
 class Keyboard : public KernTest {
  protected:
-  Keyboard() { Screenputs = [](std::string_view) {}; }
+  Keyboard() {
+    Screenputs = [](std::string_view) {};
+  }
   ~Keyboard() override { Screenputs = nullptr; }
 };
 
@@ -16,11 +18,10 @@ TEST_F(Keyboard, ComposesCharacters) {
     std::string_view keys;  // | is Alt
     std::string_view text;
   } cases[] = {
-      {"|\"a", "ä"},       {"|oa", "å"},      {"|ss", "ß"},       {"|*l", "λ"},
-      {"|X00e9", "é"},     {"|X00g1", "X00g1"}, {"|@eh", "э"},    {"|@ez", "@ez"},
-      {"|@a", "а"},        {"|#x", "#x"},     {"|az", "az"},      {"|X0|'e", "é"},
-      {"|v\"u", "ǚ"},      {"|vu", "ǔ"},      {"|--", "\u00AD"},  {"|  ", "␣"},
-      {"a|,", "a"},        {"c", "ç"},
+      {"|\"a", "ä"},       {"|oa", "å"},    {"|ss", "ß"},    {"|*l", "λ"}, {"|X00e9", "é"},
+      {"|X00g1", "X00g1"}, {"|@eh", "э"},   {"|@ez", "@ez"}, {"|@a", "а"}, {"|#x", "#x"},
+      {"|az", "az"},       {"|X0|'e", "é"}, {"|v\"u", "ǚ"},  {"|vu", "ǔ"}, {"|--", "\u00AD"},
+      {"|  ", "␣"},        {"a|,", "a"},    {"c", "ç"},
   };
   int64_t ctl = ok(Sysopen("#c/consctl", OWRITE));
   ok(Syswrite(ctl, bytes("rawon")));

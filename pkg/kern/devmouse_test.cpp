@@ -73,12 +73,18 @@ TEST_F(Mouse, ButtonsAreMapped) {
     std::string_view command, error;
     int pressed, read;
   } cases[] = {
-      {"buttonmap 321", "", 1, 4},        {"buttonmap 112", Ebadarg, 4, 1},
-      {"buttonmap 231", "", 1, 2},        {"buttonmap 1234", Ebadarg, 1, 2},
-      {"buttonmap 12", Ebadarg, 1, 2},    {"buttonmap", "", 1, 1},
-      {"swap", "", 5, 5},                 {"swap", "", 1, 1},
-      {"scrollswap", "", 8, 16},          {"scrollswap", "", 8, 8},
-      {"linear", "", 2, 2},               {"hwaccel on", "", 2, 2},
+      {"buttonmap 321", "", 1, 4},
+      {"buttonmap 112", Ebadarg, 4, 1},
+      {"buttonmap 231", "", 1, 2},
+      {"buttonmap 1234", Ebadarg, 1, 2},
+      {"buttonmap 12", Ebadarg, 1, 2},
+      {"buttonmap", "", 1, 1},
+      {"swap", "", 5, 5},
+      {"swap", "", 1, 1},
+      {"scrollswap", "", 8, 16},
+      {"scrollswap", "", 8, 8},
+      {"linear", "", 2, 2},
+      {"hwaccel on", "", 2, 2},
       {"linear 1", "wrong #args in control message \"linear 1\"", 1, 1},
   };
   for (auto& c : cases) {

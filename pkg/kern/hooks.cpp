@@ -10,7 +10,8 @@
 namespace kern {
 
 void (*Screeninit)() = [] {};
-void (*Screenbuffer)(Rectangle, uint32_t, const Pixels&) = [](Rectangle, uint32_t, const Pixels&) {};
+void (*Screenbuffer)(Rectangle, uint32_t, const Pixels&) = [](Rectangle, uint32_t, const Pixels&) {
+};
 void (*Flushmemscreen)(Rectangle) = [](Rectangle) {};
 void (*Setcursor)() = [] {};
 void (*Mouseset)(Point) = [](Point) {};
@@ -19,7 +20,9 @@ void (*Setcolor)(uint32_t, Colour) = [](uint32_t, Colour) {};
 std::string (*Clipread)() = [] { return std::string(); };
 int (*Clipwrite)(std::string_view) = [](std::string_view text) { return int(text.size()); };
 std::string (*Termctlread)() = [] { return std::string(); };
-base::Err (*Termctlwrite)(std::string_view) = [](std::string_view) { return base::Err("no screen"); };
+base::Err (*Termctlwrite)(std::string_view) = [](std::string_view) {
+  return base::Err("no screen");
+};
 
 static constexpr std::string_view kNoaudio = "no audio support";
 

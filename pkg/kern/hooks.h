@@ -22,7 +22,7 @@
 namespace memdraw {
 struct Memdata;
 struct Memimage;
-}
+}  // namespace memdraw
 
 namespace kern {
 
@@ -35,42 +35,42 @@ struct Proc;
 // The pixels of a new software screen, with their owner: they stay valid for as
 // long as somebody holds it.
 struct Pixels {
-  Buffer bytes;   // from r.Min on
+  Buffer bytes;    // from r.Min on
   int64_t stride;  // bytes in a row
   std::shared_ptr<memdraw::Memdata> owner;
 };
 
-extern void (*Screeninit)();                            // brings the screen up; does nothing
+extern void (*Screeninit)();  // brings the screen up; does nothing
 extern void (*Screenbuffer)(Rectangle r, uint32_t chan, const Pixels& pixels);
-extern void (*Flushmemscreen)(Rectangle r);             // shows what has changed; Drawlock is held
-extern void (*Setcursor)();                             // shows Cursor
-extern void (*Mouseset)(Point p);                       // moves the host's pointer
+extern void (*Flushmemscreen)(Rectangle r);  // shows what has changed; Drawlock is held
+extern void (*Setcursor)();                  // shows Cursor
+extern void (*Mouseset)(Point p);            // moves the host's pointer
 // The colour map. Each component is 8 bits, repeated in all four bytes.
-struct Colour { uint32_t r, g, b; };
+struct Colour {
+  uint32_t r, g, b;
+};
 extern Colour (*Getcolor)(uint32_t i);
 extern void (*Setcolor)(uint32_t i, Colour c);
 // Told when a draw has failed inside the engine; writes it to standard error.
 extern void (*Drawlogpanic)(std::string_view failure, std::string_view where);
 extern std::string (*Clipread)();
-extern int (*Clipwrite)(std::string_view text);         // bytes taken, or -1
+extern int (*Clipwrite)(std::string_view text);  // bytes taken, or -1
 extern std::string (*Termctlread)();
 extern base::Err (*Termctlwrite)(std::string_view message);
 
 // Console text to the screen; null until the kernel's text window is there.
 extern std::atomic<void (*)(std::string_view text)> Screenputs;
 
-// Serialises all drawing into Gscreen. Whoever holds it may print: the text is drawn
-// when the lock is released.
+// Serialises all drawing into Gscreen. Printing never waits for it: text that comes
+// while it is held is drawn when it is released.
 class Drawlocktype {
  public:
-  void lock();
-  bool try_lock();
+  void lock() { lock_.lock(); }
+  bool try_lock() { return lock_.try_lock(); }
   void unlock();
-  bool mine() const;  // held by the calling task
 
  private:
   QLock lock_;
-  std::atomic<const void*> owner_ = nullptr;
 };
 extern Drawlocktype Drawlock;
 
@@ -112,10 +112,12 @@ Cursorinfo Cursor();  // as it is now
 
 extern void (*Audiodevopen)();
 extern void (*Audiodevclose)();
-extern int64_t (*Audiodevread)(Buffer buf);   // 16 bits, little-endian, two channels
+extern int64_t (*Audiodevread)(Buffer buf);  // 16 bits, little-endian, two channels
 extern int64_t (*Audiodevwrite)(Bytes data);
 extern void (*Audiodevsetvol)(int what, int left, int right);  // -1: leave that side
-struct Volume { int left, right; };                            // negative: there is no such control
+struct Volume {
+  int left, right;  // negative: there is no such control
+};
 extern Volume (*Audiodevgetvol)(int what);
 extern std::string (*Audiodevlist)();
 extern std::string (*Audiodevchosen)();

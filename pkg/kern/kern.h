@@ -44,7 +44,7 @@ extern Sharedname Eve;       // the host owner's name; set before Init
 extern std::string Sysname;  // the system's name; set before the first guest runs
 extern uint32_t Kerndate;    // when the kernel started, in seconds since 1970
 extern std::chrono::steady_clock::time_point tick0;  // the origin of the kernel's clocks
-inline uint32_t Ticks() {                             // milliseconds since then
+inline uint32_t Ticks() {                            // milliseconds since then
   auto since = std::chrono::steady_clock::now() - tick0;
   return uint32_t(std::chrono::duration_cast<std::chrono::milliseconds>(since).count());
 }

@@ -21,7 +21,7 @@ static constexpr size_t kLog = 16384;
 
 std::atomic<Queue*> Kprintoq = nullptr;
 std::atomic<void (*)(std::string_view)> Screenputs = nullptr;
-std::atomic<bool> panicking = false;
+static std::atomic<bool> panicking = false;  // output is for people now, not for programs
 
 // The valid bytes are always the first `size` ones, oldest first.
 static struct {

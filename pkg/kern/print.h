@@ -25,10 +25,6 @@ std::string kmesg();
 // Null before the first open; once set, it lives for ever.
 extern std::atomic<Queue*> Kprintoq;
 
-// Set by the first panic. From then on output is for people: no process gets it, and
-// it waits for nobody.
-extern std::atomic<bool> panicking;
-
 // To the host's standard error, and to the screen when there is one: for what
 // must not wait in a queue. At most 255 bytes.
 int Iprinttext(std::string_view text);

@@ -1,9 +1,9 @@
 // The kernel's text window: its messages and the console's text, on the screen
 // until programs draw over it.
 //
-// Whoever prints may hold Drawlock, or be in a kernel that is broken. So text is
-// put aside first, and drawn by the task that releases Drawlock next. Who prints
-// waits for that, unless it is that task itself, or the kernel has panicked.
+// Whoever prints may hold Drawlock or any other lock, and the kernel may be broken.
+// So printing never waits: it puts the text aside, and then whoever releases Drawlock
+// draws it. That is the printing task itself, unless another one is drawing.
 
 #include "pkg/kern/error.h"
 #include "pkg/kern/hooks.h"
@@ -24,6 +24,10 @@ class Term {
   void add(std::string_view text) {
     std::scoped_lock lock(addedlock_);
     added_ += text;
+  }
+  bool hasadded() {
+    std::scoped_lock lock(addedlock_);
+    return !added_.empty();
   }
 
   // The rest is done under Drawlock.
@@ -50,8 +54,8 @@ class Term {
   Lock addedlock_;
   std::string added_;  // not drawn yet
 
-  Rectangle area_;  // whole lines
-  Point pos_;       // of the next character
+  Rectangle area_;       // whole lines
+  Point pos_;            // of the next character
   std::string partial_;  // the first bytes of a character
   Rectangle changed_;    // not shown yet; may be empty
 
@@ -104,7 +108,9 @@ void Term::drawadded() {
 }
 
 // The bytes of a character, by its first one.
-size_t length(uint8_t first) { return first < 0x80 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2; }
+size_t length(uint8_t first) {
+  return first < 0x80 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+}
 
 void Term::drawtext(std::string_view text) {
   if (Dy(area_) == 0) return;
@@ -174,18 +180,17 @@ void Term::scroll() {
 
 void Term::clear(const Rectangle& r) {
   paint(r, Memwhite);
-  if (Dx(changed_) > 0) Combinerect(&changed_, r);
-  else changed_ = r;
+  if (Dx(changed_) > 0)
+    Combinerect(&changed_, r);
+  else
+    changed_ = r;
 }
 
 Term* term = nullptr;
 
 void termscreenputs(std::string_view text) {
   term->add(text);
-  if (Drawlock.mine()) return;
-  if (!panicking) Drawlock.lock();
-  else if (!Drawlock.try_lock()) return;
-  Drawlock.unlock();
+  if (Drawlock.try_lock()) Drawlock.unlock();
 }
 
 }  // namespace
@@ -206,26 +211,15 @@ void screenwin() { term->drawwindow(); }
 
 // ---- The lock ----
 
-static thread_local char task;  // its address tells the tasks apart
-
-void Drawlocktype::lock() {
-  lock_.lock();
-  owner_ = &task;
-}
-
-bool Drawlocktype::try_lock() {
-  if (!lock_.try_lock()) return false;
-  owner_ = &task;
-  return true;
-}
-
+// Text that comes too late to be drawn, but too early to get the lock itself, is
+// looked for once more.
 void Drawlocktype::unlock() {
-  if (term) term->drawadded();
-  owner_ = nullptr;
-  lock_.unlock();
+  Term* t = term;
+  do {
+    if (t) t->drawadded();
+    lock_.unlock();
+  } while (t && t->hasadded() && lock_.try_lock());
 }
-
-bool Drawlocktype::mine() const { return owner_ == &task; }
 
 constinit Drawlocktype Drawlock;
 

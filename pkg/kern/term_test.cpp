@@ -1,5 +1,6 @@
-#include <algorithm>
+#include <array>
 #include <cstring>
+#include <optional>
 
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
@@ -62,9 +63,9 @@ TEST_F(Textwindow, HasAFrameAndATitle) {
     int x, y;
     uint32_t colour;
   } cases[] = {
-      {19, 19, 0x444488}, {20, 20, 0},        {23, 400, 0},          {24, 24, 0xAAAAAA},
-      {999, 50, 0xAAAAAA}, {24, 51, 0xFFFFFF}, {999, 743, 0xFFFFFF}, {1000, 744, 0},
-      {1003, 747, 0},     {1004, 748, 0x444488},
+      {19, 19, 0x444488},  {20, 20, 0},           {23, 400, 0},         {24, 24, 0xAAAAAA},
+      {999, 50, 0xAAAAAA}, {24, 51, 0xFFFFFF},    {999, 743, 0xFFFFFF}, {1000, 744, 0},
+      {1003, 747, 0},      {1004, 748, 0x444488},
   };
   for (auto& c : cases) EXPECT_EQ(p[size_t(c.y * width() + c.x)], c.colour) << c.x << ' ' << c.y;
   EXPECT_EQ(flushed, Rect(0, 0, 1024, 768));
@@ -77,12 +78,8 @@ TEST_F(Textwindow, ControlCharactersMoveAndErase) {
     std::vector<std::string_view> texts;
     std::string same;
   } cases[] = {
-      {{"ab\bc"}, "ac"},
-      {{"\b\bx"}, "x"},
-      {{"abc\tx"}, "abc     x"},
-      {{"abc\t\bx"}, "abcx"},
-      {{"abc\rx\b\b"}, " bc"},
-      {{"x", "\xC3", "\xA4y"}, "xäy"},
+      {{"ab\bc"}, "ac"},           {{"\b\bx"}, "x"},        {{"abc\tx"}, "abc     x"},
+      {{"abc\t\bx"}, "abcx"},      {{"abc\rx\b\b"}, " bc"}, {{"x", "\xC3", "\xA4y"}, "xäy"},
       {{row, "yz"}, row + "\nyz"},
   };
   for (auto& c : cases) {
@@ -116,7 +113,8 @@ TEST_F(Textwindow, SmallWindowsKeepTheirFrame) {
     for (int y = 0; y < h; y++) {
       for (int x = 0; x < w; x++) {
         if (Ptinrect({x, y}, text)) continue;
-        ASSERT_EQ(full[size_t(y * w + x)], empty[size_t(y * w + x)]) << w << ' ' << h << ": " << x << ' ' << y;
+        ASSERT_EQ(full[size_t(y * w + x)], empty[size_t(y * w + x)])
+            << w << ' ' << h << ": " << x << ' ' << y;
       }
     }
     EXPECT_EQ(full != empty, textlines > 0) << w << ' ' << h;
@@ -132,6 +130,23 @@ TEST_F(Textwindow, WhoeverDrawsMayPrint) {
   EXPECT_TRUE(shown() == empty);
   lock.unlock();
   EXPECT_TRUE(shown() == drawn);
+}
+
+TEST_F(Textwindow, ShowsAllThatManyTasksPrint) {
+  resize(640, 200);
+  const Picture all = picture({std::string(60, 'x')});
+  for (int round = 0; round < 10; round++) {
+    picture({});
+    {
+      std::array<std::optional<Task>, 3> tasks;
+      for (auto& task : tasks) {
+        task.emplace([] {
+          for (int i = 0; i < 20; i++) Showtext("x");
+        });
+      }
+    }
+    EXPECT_TRUE(shown() == all) << round;
+  }
 }
 
 // The host may go on showing pixels that the kernel has replaced.
@@ -156,8 +171,7 @@ TEST_F(Textwindow, TasksPrintDrawAndResizeAtOnce) {
   EXPECT_NE(kmesg().find("task 3 says 49\n"), std::string::npos);
 }
 
-// Last, since printing is another matter afterwards.
-TEST_F(Textwindow, ZAPanicDoesNotWaitForTheScreen) {
+TEST_F(Textwindow, APanicDoesNotWaitForTheScreen) {
   std::unique_lock lock(Drawlock);
   Task([] {
     try {
