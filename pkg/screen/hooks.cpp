@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+#include "base/numbers.h"
+#include "base/text.h"
 #include "pkg/screen/kscreen.h"
 
 namespace screen {
@@ -47,7 +49,8 @@ std::string Clipread() {
 
 Err Clipwrite(std::string_view text) {
   Display* d = Current();
-  return d ? d->host.SetClipboard(text) : ErrNoDisplay;
+  // A guest's text may be any bytes; the host's clipboard is for everybody.
+  return d ? d->host.SetClipboard(base::cleanutf8(text)) : ErrNoDisplay;
 }
 
 uint32_t Getcolor(uint32_t i) {
