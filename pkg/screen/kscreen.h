@@ -6,30 +6,61 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 
 #include "pkg/screen/callq.h"
 #include "pkg/screen/convert.h"
 #include "pkg/screen/input.h"
+#include "pkg/screen/island.h"
 #include "pkg/screen/layout.h"
+#include "pkg/screen/painter.h"
 #include "pkg/screen/size.h"
+#include "pkg/screen/timers.h"
 #include "pkg/screen/viewport.h"
 
 namespace screen {
 
-using Time = std::chrono::steady_clock::time_point;
+// Where a finger on the trackpad began, and the pointer with it; in window pixels.
+struct extanchor {
+  float wx, wy, px, py;
+};
 
 // The pointer that the screen draws itself, where the host has none over it.
 struct extstate {
   runtime::ExternalDisplay disp;  // shows the kernel's screen; ID 0: none does
   Vec ptr;                        // in kernel pixels
+  std::map<uint32_t, extanchor> anchors;
   kern::Cursorinfo cursor = kern::Arrow;
-  Rectangle drawn;  // what it covers on the screen, or empty; under mu
+  Rectangle drawn;         // what it covers on the screen, or empty; under mu
+  kern::Cursorinfo drawc;  // its picture there; under mu
 };
 
+// The pill: a map of a screen that pans, and the fingers on it.
 struct panstate {
   bool open = false;
-  float t = 0;          // from 0, closed, to 1
-  uint32_t finger = 0;  // the one that is followed; 0: none
+  float t = 0;  // from 0, closed, to 1
+  island is;    // that it opened from
+  RGBA thumb;   // the kernel's screen as it was then
+  std::optional<uint32_t> finger;  // the one that is followed
+  bool box = false;                // it began on the map
+  bool moved = false;
+  std::vector<sample> samples;  // its last positions; the first one is where it began
+  Vec v;                        // of a flung view, in window pixels a second
+  Time flung;                   // when it last moved
+};
+
+// The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
+enum sticky : uint8_t { stickyOff, stickyArmed, stickyLocked };
+struct latch {
+  sticky state = stickyOff;
+  Time tapped;
+};
+
+// A finger that went down on the chrome.
+struct chromefinger {
+  button b;
+  Time down;
+  island is;  // of a ctlIsland
 };
 
 // What surrounds the kernel's screen and how it is seen.
@@ -37,6 +68,13 @@ struct chrome {
   std::optional<layout> l;                   // none until first needed: use curlayout()
   bool kbwant = false;                       // the soft keyboard was asked for
   int page = 0;                              // of the key bar
+  latch ctrl, alt;
+  uint32_t stickyheld = 0;       // a key that went down with them, and is held; or 0
+  uint16_t stickymod = 0;        // its modifiers
+  std::map<uint32_t, chromefinger> fingers;
+  uint8_t held = 0;              // bit b: a finger on a selector holds mouse button b
+  RGBA img;                      // as it was last drawn
+  bool ringon = false;
   bool oriented = false, landscape = false;  // an orientation was seen, and which
   Point vsize;  // the size of the kernel's screen, when not the window's
   viewport vp;  // use viewport()
@@ -64,6 +102,7 @@ struct screen {
   struct chrome ch;
   Rectangle asked;       // the size that the kernel was last asked for
   int64_t tvkbdtop = 0;  // the television keyboard's upper edge, 0 without it
+  Timer repeat{inmu}, ring{inmu}, anim{inmu}, fling{inmu};  // a key, the ring, the pill, the view
 
   std::mutex mu;  // guards these
   softscreen fb;
@@ -114,20 +153,44 @@ struct screen {
   // goes; none when the screen draws the pointer itself, and has moved it.
   std::optional<Vec> warpto(double x, double y);
 
-  // ---- modes.cpp: what a desktop with a mouse has no use for ----
-  void drawchrome(bool all);           // all of it, or just the buttons
-  void drawpill();                     // the map of a screen that pans
-  void setkeyboard(bool on);           // asks for the host's soft keyboard
+  // ---- chrome.cpp: buttons on the screen, and the ring around a finger held still ----
+  void drawchrome(bool all);                  // all of it, or just the buttons
+  void touchinput(const Event& event, Time now);  // to the chrome, the pill or gesture()
+  uint8_t selectorhit(float x, float y);      // the mouse button that is chosen there, or 0
+  void setkeyboard(bool on);                  // asks for the host's soft keyboard
+  void updatering(Time now);                  // after all that gestures do
+  void hidering();
+
+  // ---- keybar.cpp: the keys that soft keyboards lack ----
+  void barkeydown(const barkey& key, Time now);
+  void barkeyup(const barkey& key);
   bool stickykey(const Event& event);  // true: the key bar's Ctrl or Alt used it
-  void touchinput(const Event& event, Time now);
+
+  // ---- pan.cpp: the pill ----
+  std::optional<island> islandat(float x, float y);
+  void drawslivers();
+  void panopen(const island& is);
+  void pantouch(const Event& event, Time now);
+  void drawpill();
+
+  // ---- touch.cpp: fingers as a mouse ----
+  // A finger that nothing else took. In trackpad mode its position is the pointer's.
+  void gesture(const Event& event, Time now);
+  // The only finger, held still so far: where, and since when.
+  std::optional<sample> resting();
+
+  // ---- modes.cpp: what a desktop with a mouse has no use for ----
   void remoteinput(const runtime::RemoteEvent& event, Time now);
   bool swcursor();  // the screen draws the pointer itself
   bool padmode();   // fingers move the pointer as on a trackpad
   void padstart();
+
+  // ---- external.cpp ----
   bool extupdate(bool chrome);          // finds the external display; true: it changed
   Rectangle extkernelrect();            // the kernel's screen on it
   Vec extclamp(double x, double y);     // a pointer kept on the screen
   void extmouse(Event& event);          // from the window to the external display
+  void exttouch(Event& event);          // from the trackpad to the pointer's place
   void extpointer(const Event& event);  // moves ext.ptr
   void extcursor();                     // draws the pointer where it is now
   void paintcursorlocked();             // under mu

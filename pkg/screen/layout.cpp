@@ -278,7 +278,7 @@ void screen::relayoutlocked() {
   ch.l = computelayout(in);
   if (std::exchange(ch.pan.open, false)) {
     ch.pan.t = 0;
-    ch.pan.finger = 0;
+    ch.pan.finger.reset();
     drawpill();
   }
 

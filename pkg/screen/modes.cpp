@@ -10,6 +10,8 @@ void screen::drawpill() {}
 void screen::setkeyboard(bool) {}
 bool screen::stickykey(const Event&) { return false; }
 void screen::touchinput(const Event&, Time) {}
+void screen::gesture(const Event&, Time) {}
+std::optional<sample> screen::resting() { return {}; }
 void screen::remoteinput(const runtime::RemoteEvent&, Time) {}
 bool screen::swcursor() { return false; }
 bool screen::padmode() { return false; }
