@@ -1,0 +1,92 @@
+// The registry is filled once, when the program starts, and then only read. It hands out
+// copies, so nobody needs its lock for longer than a look.
+
+#include "zoruduzo/format/format.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <shared_mutex>
+
+namespace zoruduzo::format {
+namespace {
+
+struct Registry {
+  std::shared_mutex mu;
+  std::map<std::string, Format, std::less<>> formats;
+};
+Registry& registry() {
+  static auto* r = new Registry;
+  return *r;
+}
+
+// Without white space around it, in lower case.
+std::string cleaned(std::string_view text) {
+  constexpr std::string_view kSpace = " \t\r\n\v\f";
+  const size_t first = std::min(text.find_first_not_of(kSpace), text.size());
+  std::string s(text.substr(first, text.find_last_not_of(kSpace) + 1 - first));
+  for (char& c : s)
+    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+  return s;
+}
+
+}  // namespace
+
+void Register(Format format) {
+  if (format.Name.empty()) {
+    fputs("format: a format with no name\n", stderr);
+    std::abort();
+  }
+  Registry& r = registry();
+  std::unique_lock lock(r.mu);
+  std::string name = format.Name;
+  r.formats.insert_or_assign(std::move(name), std::move(format));
+}
+
+std::optional<Format> Lookup(std::string_view nameorext) {
+  std::string key = cleaned(nameorext);
+  Registry& r = registry();
+  std::shared_lock lock(r.mu);
+  if (auto named = r.formats.find(key); named != r.formats.end()) return named->second;
+
+  if (!key.starts_with('.')) key.insert(0, 1, '.');
+  for (const auto& [name, format] : r.formats)
+    if (std::ranges::count(format.Extensions, key)) return format;
+  return {};
+}
+
+bool Format::Matches(std::string_view head) const {
+  auto same = [](char byte, char want) { return want == '?' || byte == want; };
+  return std::ranges::any_of(Magic, [&](const std::string& magic) {
+    const std::string_view place = Search ? head : head.substr(0, magic.size());
+    return std::search(place.begin(), place.end(), magic.begin(), magic.end(), same) != place.end();
+  });
+}
+
+ReadResult ReadSome(Stream& stream, std::span<float> samples) {
+  for (int tries = 0; tries < 1000; tries++)
+    if (ReadResult read = stream.Read(samples); read.frames || read.err) return read;
+  return {0, Err("the audio stream does not go on")};
+}
+
+Samples ReadAll(Stream& stream, int64_t max) {
+  Samples all{.info = stream.info()};
+  const int64_t channels = all.info.Channels;
+  const Err toolong("the audio is too long to read at once");
+  if (channels <= 0) return {{}, all.info, Err("the audio has no channels")};
+  if (all.info.Frames > max) return {{}, all.info, toolong};
+
+  std::vector<float> buf(4096 * channels);
+  for (int64_t frames = 0;;) {
+    auto [n, err] = ReadSome(stream, buf);
+    frames += n;
+    if (frames > max) return {{}, all.info, toolong};
+    all.samples.insert(all.samples.end(), buf.begin(), buf.begin() + n * channels);
+    if (!err) continue;
+    if (!is(err, EndOfFile)) all.err = err;
+    return all;
+  }
+}
+
+}  // namespace zoruduzo::format
