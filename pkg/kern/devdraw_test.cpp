@@ -454,13 +454,20 @@ using DrawLimits = DrawTest;
 
 TEST_F(DrawLimits, HoldWhatGuestsCanAskFor) {
   DrawClient c;
-  const Rectangle large = Rect(0, 0, 8000, 8000);
-  int most = 0;
-  while (Syswrite(c.data, newimage(++most, large, XRGB32, DNofill)).Value > 0) ASSERT_LT(most, 100);
-  EXPECT_EQ(up->Syserrstr, "image memory allocation failed");
+  const std::string_view full = "image memory allocation failed";
+  int id = 1;
+  for (int side = 8000; side > 0; side /= 2) {
+    while (Syswrite(c.data, newimage(id, Rect(0, 0, side, side), XRGB32, DNofill)).Value > 0)
+      ASSERT_LT(++id, 10000);
+    EXPECT_EQ(up->Syserrstr, full);
+  }
+  // Nothing is left for anybody, and all of it comes back.
+  EXPECT_EQ(c.failed(Message('N', 1, uint8_t(1), "name"sv)), full);
+  EXPECT_EQ(c.failed(newscreen(1, 1, 1)), full);
+  EXPECT_EQ(failed(Sysopen("#i/draw/new", ORDWR)).substr(0, full.size()), full);
   c.leave();
   DrawClient next;
-  next.draw(newimage(1, large, XRGB32, DNofill) + Message('f', 1));
+  next.draw(newimage(1, Rect(0, 0, 8000, 8000), XRGB32, DNofill) + Message('f', 1));
 
   // Screens on screens on screens.
   next.draw(colour(1, red) + newscreen(1, 0, 1));

@@ -195,7 +195,9 @@ std::shared_ptr<DName> findname(std::string_view name) {
 void publish(std::string_view text, int clientid, DImage& d) {
   std::string name(text.substr(0, text.find('\0')));
   if (findname(name)) Error("image name in use");
-  state->Names[name].reset(new DName{name, clientid, &d, hold()});
+  Held memory = clientid ? hold() : nullptr;  // the kernel's own name always has room
+  std::shared_ptr<DName> record(new DName{name, clientid, &d, std::move(memory)});
+  state->Names[name] = std::move(record);
   d.Published = true;
 }
 
@@ -329,10 +331,8 @@ void initscreenimage() {
   state->Flushrect = ZR;
   if (!Gscreen) return;
 
-  auto image = Allocmemimaged(Gscreen->Clipr, Gscreen->Chan, Gscreen->Data);
+  auto image = Sharememimage(Gscreen, Gscreen->Clipr);
   if (!image) return;
-  (*image)->Zero = Gscreen->Zero;
-  (*image)->Width = Gscreen->Width;
   state->Screenimage = std::make_shared<DImage>(std::move(*image), nullptr);
 
   std::string name;

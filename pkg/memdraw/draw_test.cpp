@@ -213,9 +213,7 @@ TEST_F(Draws, StayInsideTheImageWhateverTheyAreAsked) {
     Image screen = any(Rect(0, 0, 64, 12));
     Memfillcolor(screen.get(), 0x55AA66FF);
     Image before = copyof(screen.get());
-    Image window = std::move(*Allocmemimaged(Rect(21, 3, 43, 9), screen->Chan, screen->Data));
-    window->Zero = screen->Zero;
-    window->Width = screen->Width;
+    Image window = std::move(*Sharememimage(screen.get(), Rect(21, 3, 43, 9)));
     Image src = any(Rect(-3, -3, from(-2, 40), 5)), mask = any(Rect(0, 0, from(1, 40), from(1, 9)));
     for (Memimage* i : {window.get(), src.get(), mask.get()}) {
       if (sometimes()) i->Clipr = rectangle();

@@ -109,6 +109,15 @@ Result<std::unique_ptr<Memimage>> Allocmemimaged(const Rectangle& r, uint32_t ch
   return i;
 }
 
+Result<std::unique_ptr<Memimage>> Sharememimage(const Memimage* i, const Rectangle& r) {
+  auto view = Allocmemimaged(r, i->Chan, i->Data);
+  if (!view) return view;
+  (*view)->Zero = i->Zero;
+  (*view)->Width = i->Width;
+  (*view)->Cmap = i->Cmap;
+  return view;
+}
+
 Err Memsetchan(Memimage* i, uint32_t ch) {
   int depth = Chantodepth(ch);
   if (depth == 0) return Err("bad channel descriptor");

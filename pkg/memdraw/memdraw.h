@@ -129,6 +129,8 @@ Result<std::unique_ptr<Memimage>> Allocmemimage(const Rectangle& r, uint32_t ch)
 // An image over given pixels. That the store has room for r is not checked.
 Result<std::unique_ptr<Memimage>> Allocmemimaged(const Rectangle& r, uint32_t ch,
                                                  std::shared_ptr<Memdata> md);
+// A second image over the pixels of i, where every point has the same pixel.
+Result<std::unique_ptr<Memimage>> Sharememimage(const Memimage* i, const Rectangle& r);
 // Describes an image's pixels anew. After an error the image is of no use.
 Err Memsetchan(Memimage* i, uint32_t ch);
 

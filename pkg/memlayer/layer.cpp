@@ -186,12 +186,9 @@ Result<std::unique_ptr<Memimage>> Memlalloc(Memscreen* s, const Rectangle& scree
   for (const Memimage* i = screen; i->Layer; i = layer(i).Screen->Image)
     if (++nesting > Maxnesting) return Err("windows are nested too deeply");
 
-  auto window = Allocmemimaged(screenr, screen->Chan, screen->Data);
+  auto window = Sharememimage(screen, screenr);
   if (!window) return window;
   Memimage* i = window->get();
-  i->Zero = screen->Zero;
-  i->Width = screen->Width;
-  i->Cmap = screen->Cmap;
   i->Layer = std::make_unique<Memlayer>();
   Memlayer& l = layer(i);
   l.Screenr = screenr;
