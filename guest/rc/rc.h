@@ -1,5 +1,5 @@
-// The shell in three parts: parse.cpp makes trees of text, word.cpp makes lists of
-// strings of words, run.cpp runs commands.
+// The shell in four parts: input.cpp reads text, parse.cpp makes trees of it, word.cpp
+// makes lists of strings of words, run.cpp runs commands.
 //
 // A pattern character that was not quoted (* ? [) stands behind a NUL, from the
 // parser until the word is matched, expanded or made plain. Words never hold NULs
@@ -15,26 +15,30 @@
 
 struct Node {
   enum Kind {
-    // words
-    Text,    // text
-    Var,     // $text, or $text(kids)
-    Count,   // $#text
-    Output,  // `{kids[0]}
-    Join,    // kids[0]^kids[1]
-    List,    // (kids)
-    // commands
-    Simple,  // kids: a command and its arguments
-    Set,     // text=kids[0]
-    Match,   // ~ kids[0] and the patterns kids[1]
-    Redirect,  // kids[0] with descriptor fd as text (< > >> or =) and kids[1] say
-    Pipe,    // kids[0] | kids[1]
-    And, Or, Not, Sequence, Async,
-    If,      // if(kids[0]) kids[1]
-    Ifnot,   // if not kids[0]
-    For,     // for(text in kids[0]) kids[1]
-    While,   // while(kids[0]) kids[1]
-    Switch,  // switch(kids[0]) and a Case for each case
-    Case,    // kids[0]: patterns, kids[1]: commands
+    // Words
+    Text,      // text
+    Var,       // $text, or $text(kids[0])
+    Count,     // $#text
+    Output,    // `{kids[0]}
+    Join,      // kids[0]^kids[1]
+    List,      // (kids)
+    // Commands
+    Simple,    // kids: a command and its arguments
+    Set,       // text=kids[0]
+    Match,     // ~ kids[0] and the patterns kids[1]
+    Redirect,  // kids[0], with descriptor fd as text (< > >> or =) and kids[1] say
+    Pipe,      // kids[0] | kids[1]
+    And,       // kids[0] && kids[1]
+    Or,        // kids[0] || kids[1]
+    Not,       // ! kids[0]
+    Async,     // kids[0] &
+    Sequence,  // { kids }
+    If,        // if(kids[0]) kids[1]
+    Ifnot,     // if not kids[0]
+    While,     // while(kids[0]) kids[1]
+    For,       // for(text in kids[0]) kids[1]
+    Switch,    // switch(kids[0]), and a Case for each
+    Case,      // the patterns kids[0] and the commands kids[1]
     Function,  // fn text kids[0]; without a body it is forgotten
   };
   template <class... Nodes>

@@ -40,8 +40,7 @@ int spawn(int flags = 0) {
   publish();
   int pid = rfork(RFPROC | RFFDG | RFREND | flags);
   if (pid < 0) complain(errstr());
-  // An interrupt that came too early for the child is passed on.
-  else if (pid > 0 && stopped) tell(text("/proc/", pid, "/note"), "interrupt");
+  if (pid > 0 && stopped) tell(text("/proc/", pid, "/note"), "interrupt");  // came too early for it
   if (pid != 0) return pid;
   if (interactive) notify(nullptr);
   interactive = login = false;
@@ -74,7 +73,7 @@ bool collect() {
 }
 
 void waitfor(int pid) {
-  for (;;) {
+  while (pid > 0) {
     auto report = std::ranges::find(reports, pid, &Report::pid);
     if (report != reports.end()) {
       status = report->status;
@@ -168,7 +167,7 @@ Writer start(const Node& command) {
 
 void pipeline(const Node& n, bool last) {
   Writer left = start(n.kids[0]);
-  if (!stopped) {
+  {
     Moved moved(left.from, 0, last);
     run(n.kids[1]);
   }

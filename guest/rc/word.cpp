@@ -146,10 +146,16 @@ static bool inclass(std::string_view& pattern, base::Rune rune) {
   };
   bool in = false, want = true;
   base::Rune from = next();
-  if (from == '~') want = false, from = next();
+  if (from == '~') {
+    want = false;
+    from = next();
+  }
   for (; from != ']'; from = next()) {
     base::Rune to = from;
-    if (pattern.starts_with('-')) next(), to = next();
+    if (pattern.starts_with('-')) {
+      next();
+      to = next();
+    }
     in |= rune >= from && rune <= to;
   }
   return in == want;
