@@ -29,8 +29,10 @@ static void ours(benchmark::State& state) {
 
 // Processor seconds of sox for `seconds` of sound.
 static double soxtime(int seconds, const char* effect) {
-  const std::string command = "sox --single-threaded -t raw -r 44100 -c 2 -b 32 -e float /dev/zero"
-      " -t raw -b 32 -e float /dev/null trim 0 " + std::to_string(seconds) + effect;
+  const std::string command =
+      "sox --single-threaded -t raw -r 44100 -c 2 -b 32 -e float /dev/zero"
+      " -t raw -b 32 -e float /dev/null trim 0 " +
+      std::to_string(seconds) + effect;
   auto spent = [] {
     rusage use;
     getrusage(RUSAGE_CHILDREN, &use);

@@ -32,8 +32,8 @@ inline constexpr base::ErrorValue ErrChanged{
 struct Info {
   int64_t SampleRate = 0;  // frames a second
   int64_t Channels = 0;
-  int64_t Frames = -1;       // in all; -1: nobody knows
-  int64_t Bits = 0;          // depth of the source's samples, where it has one
+  int64_t Frames = -1;  // in all; -1: nobody knows
+  int64_t Bits = 0;     // depth of the source's samples, where it has one
   std::string Codec;
   uint32_t ChannelMask = 0;  // speakers, as in WAVE files; 0: the usual ones for the count
 };

@@ -20,10 +20,10 @@
 namespace zoruduzo::resample {
 namespace {
 
-constexpr int64_t kZeros = 48;             // zero crossings on each side
-constexpr int64_t kPerZero = 512;          // entries of the sinc's table from one to the next
+constexpr int64_t kZeros = 48;     // zero crossings on each side
+constexpr int64_t kPerZero = 512;  // entries of the sinc's table from one to the next
 constexpr int64_t kMaxPhaseTaps = 1 << 20;
-constexpr int64_t kFitFrames = 1024;       // history that a prediction looks at
+constexpr int64_t kFitFrames = 1024;  // history that a prediction looks at
 constexpr int64_t kFitOrder = 32;
 
 // The windowed sinc right of its middle, with two zeros behind it.
@@ -40,19 +40,39 @@ const std::vector<double>& kerneltable() {
   return *table;
 }
 
-typedef double Pair __attribute__((vector_size(16), aligned(8)));
+typedef double Four __attribute__((vector_size(32), aligned(8)));
 
-// The sum of the products of n pairs. Four sums side by side keep the processor busy, in
-// the same order on every machine.
-double product(const double* a, const double* b, int64_t n) {
-  const Pair *x = reinterpret_cast<const Pair*>(a), *y = reinterpret_cast<const Pair*>(b);
-  Pair sum[4] = {};
-  int64_t i = 0;
-  for (; i + 4 <= n; i += 4)
-    for (int k = 0; k < 4; k++) sum[k] += x[i + k] * y[i + k];
-  for (; i < n; i++) sum[0] += x[i] * y[i];
-  const Pair all = (sum[0] + sum[1]) + (sum[2] + sum[3]);
-  return all[0] + all[1];
+using Channels = std::vector<std::vector<double>>;
+
+// One output frame: each channel's sum of products with the n weights, an even number,
+// from the frame `first` on.
+[[gnu::always_inline]] inline void weigh(float* to, const double* weights, int64_t n,
+                                         const Channels& channels, int64_t first) {
+  for (const auto& channel : channels) {
+    const double *w = weights, *x = &channel[first], *end = w + n;
+    Four a = {}, b = {};
+    for (; end - w >= 8; w += 8, x += 8) {
+      a += *reinterpret_cast<const Four*>(w) * *reinterpret_cast<const Four*>(x);
+      b += *reinterpret_cast<const Four*>(w + 4) * *reinterpret_cast<const Four*>(x + 4);
+    }
+    a += b;
+    double even = a[0] + a[2], odd = a[1] + a[3];
+    for (; w < end; w += 2, x += 2) {
+      even += w[0] * x[0];
+      odd += w[1] * x[1];
+    }
+    *to++ = float(even + odd);
+  }
+}
+
+// The same sums in the same order, for processors with and without wide registers.
+[[gnu::target("avx2")]] void weighwide(float* to, const double* weights, int64_t n,
+                                       const Channels& channels, int64_t first) {
+  weigh(to, weights, n, channels, first);
+}
+void weighplain(float* to, const double* weights, int64_t n, const Channels& channels,
+                int64_t first) {
+  weigh(to, weights, n, channels, first);
 }
 
 // Burg's method: the coefficients that predict a value of x from the m before it, the
@@ -159,10 +179,11 @@ void Resampler::emit(std::vector<float>& dst) {
   const int64_t whole = in_ / out_, part = in_ % out_;
   dst.resize(dst.size() + frames * channels_);
   float* to = dst.data() + dst.size() - frames * channels_;
+  const auto weigh = __builtin_cpu_supports("avx2") ? weighwide : weighplain;
   for (int64_t i = 0; i < frames; i++) {
     double* w = &phases_[everyphase_ ? step_ * width : 0];
     if (!everyphase_) taps(w, step_);
-    for (const auto& channel : buf_) *to++ = float(product(w, &channel[first_], half_));
+    weigh(to + i * channels_, w, width, buf_, first_);
     first_ += whole;
     step_ += part;
     if (step_ >= out_) {

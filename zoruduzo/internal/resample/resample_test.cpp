@@ -43,7 +43,8 @@ TEST(Resampler, KeepsTones) {
     const int64_t n = c.in / 4, want = (n * c.out + c.in - 1) / c.in;
     auto out = Resampler(2, c.in, c.out).Process(recorded(c.hertz, c.in, n), true);
     ASSERT_EQ(std::ssize(out), want * 2) << c.in << " to " << c.out;
-    EXPECT_LT(error(out, c.hertz, c.out, want / 4, want * 3 / 4), c.most) << c.in << " to " << c.out;
+    EXPECT_LT(error(out, c.hertz, c.out, want / 4, want * 3 / 4), c.most)
+        << c.in << " to " << c.out;
   }
 }
 

@@ -1,0 +1,334 @@
+#include "zoruduzo/player/player.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+
+#include "base/sync.h"
+
+namespace zoruduzo::player {
+namespace {
+
+using namespace std::chrono_literals;
+using format::Info;
+
+// Plays a hundred times as fast as a real device and remembers what it has played.
+class FakeDevice : public Device {
+ public:
+  FakeDevice(int64_t rate, int64_t channels) : rate_(rate), channels_(channels) {}
+  int64_t Rate() const override { return rate_; }
+  int64_t Channels() const override { return channels_; }
+
+  Written Write(std::span<const float> samples) override {
+    std::unique_lock lock(mu_);
+    cond_.wait(lock, [&] { return closed_ || queue_.size() < size_t(rate_ / 10 * channels_); });
+    if (closed_) return {0, Err("closed")};
+    if (broken) return {0, Err("broken")};
+    queue_.insert(queue_.end(), samples.begin(), samples.end());
+    cond_.notify_all();
+    return {std::ssize(samples) / channels_};
+  }
+  int64_t Buffered() override {
+    std::lock_guard lock(mu_);
+    return std::ssize(queue_) / channels_;
+  }
+  Err Pause() override { return set(paused_, true); }
+  Err Resume() override { return set(paused_, false); }
+  Err Flush() override {
+    std::lock_guard lock(mu_);
+    queue_.clear();
+    cond_.notify_all();
+    return {};
+  }
+  Err Drain() override {
+    std::unique_lock lock(mu_);
+    cond_.wait(lock, [&] { return closed_ || paused_ || queue_.empty(); });
+    return queue_.empty() ? Err() : paused_ ? Err("paused", ErrPaused) : Err("closed");
+  }
+  Err Close() override { return set(closed_, true); }
+
+  std::vector<float> played() {
+    std::lock_guard lock(mu_);
+    return played_;
+  }
+  bool closed() {
+    std::lock_guard lock(mu_);
+    return closed_;
+  }
+  std::atomic<bool> broken = false;
+
+ private:
+  Err set(bool& state, bool to) {
+    std::lock_guard lock(mu_);
+    state = to;
+    cond_.notify_all();
+    return {};
+  }
+  void play(std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(100us);
+      std::lock_guard lock(mu_);
+      if (paused_) continue;
+      const auto end =
+          queue_.begin() + std::min<int64_t>(std::ssize(queue_), rate_ / 100 * channels_);
+      played_.insert(played_.end(), queue_.begin(), end);
+      queue_.erase(queue_.begin(), end);
+      cond_.notify_all();
+    }
+  }
+
+  const int64_t rate_, channels_;
+  std::mutex mu_;
+  std::condition_variable cond_;
+  std::vector<float> queue_, played_;
+  bool paused_ = false, closed_ = false;
+  std::jthread task_{[this](std::stop_token stop) { play(stop); }};
+};
+
+struct FakeOutput : Output {
+  Result<std::shared_ptr<Device>> Open(int64_t, int64_t channels) override {
+    if (broken) return Err("no device");
+    devices.push_back(std::make_shared<FakeDevice>(rate, std::min(channels, most)));
+    return std::shared_ptr<Device>(devices.back());
+  }
+  std::vector<std::shared_ptr<FakeDevice>> devices;
+  int64_t rate = 48000, most = 2;
+  bool broken = false;
+};
+
+// Sample c of frame i is i + c / 8; the parts may differ in format.
+struct Counting : format::Stream, format::Closer {
+  explicit Counting(std::vector<Info> parts) : parts(std::move(parts)) {}
+  Info info() override { return parts[part]; }
+  format::ReadResult Read(std::span<float> samples) override {
+    onread();
+    const Info& now = parts[part];
+    const int64_t n = std::min(std::ssize(samples) / now.Channels, now.Frames - at);
+    for (int64_t i = 0; i < n * now.Channels; i++)
+      samples[i] = float(at + i / now.Channels) + float(i % now.Channels) / 8;
+    at += n;
+    if (n) return {n};
+    if (part + 1 == parts.size()) return {0, format::EndOfFile};
+    part++;
+    at = 0;
+    return {0, format::ErrChanged};
+  }
+  Err SeekFrame(int64_t) override {
+    part = at = 0;
+    return {};
+  }
+  Err Close() override {
+    closed = true;
+    return {};
+  }
+
+  std::vector<Info> parts;
+  size_t part = 0;
+  int64_t at = 0;
+  std::function<void()> onread = [] {};
+  bool closed = false;
+};
+
+std::shared_ptr<Counting> sound(int64_t frames, int64_t channels = 2) {
+  return std::make_shared<Counting>(std::vector<Info>{{48000, channels, frames}});
+}
+
+struct Playback : testing::Test {
+  // What a whole playing brings to the last device.
+  std::vector<float> play(std::shared_ptr<format::Stream> stream, Mode mode = AsIs) {
+    player.SetMode(mode);
+    EXPECT_EQ(player.Load(std::move(stream)).text(), "");
+    return play();
+  }
+  std::vector<float> play() {
+    const size_t before = output->devices.back()->played().size();
+    EXPECT_EQ(player.Play().text(), "");
+    EXPECT_TRUE(player.Wait(20s));
+    auto all = output->devices.back()->played();
+    return {all.begin() + before, all.end()};
+  }
+
+  std::shared_ptr<FakeOutput> output = std::make_shared<FakeOutput>();
+  Player player{output};
+};
+
+TEST_F(Playback, PlaysEachSampleAgainAndAgain) {
+  auto stream = sound(10001);
+  const auto once = play(stream);
+  ASSERT_EQ(once.size(), 20002u);
+  for (size_t i = 0; i < once.size(); i++) ASSERT_EQ(once[i], float(i / 2) + float(i % 2) / 8);
+  EXPECT_EQ(player.state(), Stopped);
+  EXPECT_EQ(play(), once);
+
+  EXPECT_EQ(player.Close().text(), "");
+  EXPECT_TRUE(stream->closed && output->devices.back()->closed());
+  EXPECT_EQ(player.Play().text(), "no audio is loaded");
+}
+
+TEST_F(Playback, PutsChannelsWhereTheModeSays) {
+  using Frame = std::vector<float>;
+  auto second = [&](int64_t channels, int64_t most, Mode mode) {
+    output->most = most;
+    const auto all = play(sound(2, channels), mode);
+    return Frame{all.begin() + std::ssize(all) / 2, all.end()};
+  };
+  EXPECT_EQ(second(6, 2, AsIs), (Frame{1, 1.125f}));
+  EXPECT_EQ(second(2, 1, AsIs), (Frame{1}));
+  EXPECT_EQ(second(1, 2, Speakers), (Frame{1}));  // a device of one channel
+  const Frame down = second(2, 6, Headphones);
+  ASSERT_EQ(down.size(), 2u);
+  EXPECT_NEAR(down[1], 1.125, 1e-6);
+  EXPECT_EQ(second(6, 1, Headphones).size(), 1u);
+}
+
+TEST_F(Playback, FollowsTheStreamToMoreChannels) {
+  output->most = 6;
+  auto stream = std::make_shared<Counting>(
+      std::vector<Info>{{48000, 2, 5000}, {48000, 6, 300}, {24000, 6, 100}, {48000, 2, 10}});
+  const auto all = play(stream);
+  ASSERT_EQ(output->devices.size(), 2u);
+  EXPECT_EQ(output->devices[0]->played().size(), 10000u);
+  EXPECT_TRUE(output->devices[0]->closed());
+  ASSERT_EQ(all.size(), (300u + 200 + 10) * 6);
+  EXPECT_EQ(all[299 * 6 + 5], 299 + 5 / 8.f);
+  EXPECT_EQ(all[500 * 6 + 9 * 6 + 1], 9.125f);
+  EXPECT_EQ(all[500 * 6 + 9 * 6 + 2], 0);
+}
+
+TEST_F(Playback, ChangesTheModeSmoothly) {
+  struct Constant : Counting {
+    using Counting::Counting;
+    format::ReadResult Read(std::span<float> samples) override {
+      auto read = Counting::Read(samples);
+      std::ranges::fill(samples, 1.f);
+      return read;
+    }
+  };
+  auto stream = std::make_shared<Constant>(std::vector<Info>{{48000, 1, 48000}});
+  output->most = 2;
+  stream->onread = [&, reads = 0]() mutable {
+    if (++reads % 10 == 5) player.SetMode(reads % 20 == 5 ? AsIs : Speakers);
+  };
+  stream->parts[0].Channels = 2;
+  stream->parts[0].ChannelMask = 0x30;  // at the back: quieter on the speakers in front
+  const auto all = play(stream, Speakers);
+  ASSERT_EQ(all.size(), 96000u);
+  float least = 1;
+  for (size_t i = 2; i < all.size(); i++) {
+    ASSERT_NEAR(all[i], all[i - 2], 1.01 / 960);
+    least = std::min(least, all[i]);
+  }
+  EXPECT_LT(least, 0.8);
+}
+
+TEST_F(Playback, PausesAndStops) {
+  player.Pause();
+  player.Stop();
+  EXPECT_EQ(player.Play().text(), "no audio is loaded");
+
+  ASSERT_EQ(player.Load(sound(1 << 20)).text(), "");
+  FakeDevice& device = *output->devices.back();
+  player.Pause();
+  EXPECT_EQ(player.state(), Stopped);
+  player.Play();
+  player.Play();
+  while (device.played().empty()) std::this_thread::sleep_for(1ms);
+  player.Pause();
+  EXPECT_EQ(player.state(), Paused);
+  EXPECT_FALSE(player.Wait(20ms));
+  EXPECT_GT(player.Buffered(), 50ms);
+  player.Stop();
+  EXPECT_EQ(player.state(), Stopped);
+  EXPECT_EQ(player.Buffered(), 0ms);
+  const size_t before = device.played().size();
+  player.Play();
+  while (device.played().size() < before + 2) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(device.played()[before], 0);  // from the beginning
+}
+
+// A pause while the device plays the last of the sound keeps the rest for later.
+TEST_F(Playback, PausesInTheLastMoment) {
+  auto stream = sound(4800 + 960);
+  std::atomic<bool> last = false;
+  stream->onread = [&, s = stream.get()] { last = s->at == s->parts[0].Frames; };
+  ASSERT_EQ(player.Load(stream).text(), "");
+  for (int i = 0; i < 20; i++) {
+    last = false;
+    const size_t before = output->devices.back()->played().size();
+    player.Play();
+    while (!last) std::this_thread::yield();
+    std::this_thread::sleep_for(i * 50us);
+    player.Pause();
+    if (player.state() == Paused) {
+      EXPECT_FALSE(player.Wait(2ms));
+      player.Play();
+    }
+    ASSERT_TRUE(player.Wait(20s));
+    ASSERT_EQ(output->devices.back()->played().size(), before + 5760 * 2);
+  }
+}
+
+TEST_F(Playback, ReportsWhatStopsIt) {
+  struct {
+    std::function<void()> onread;
+    std::string_view text;
+  } cases[] = {
+      {[] { throw std::runtime_error("bad table"); },
+       "the decoder failed on this file (a bug; please report it): bad table"},
+      {[&] { output->devices.back()->broken = true; }, "broken"},
+  };
+  for (auto& c : cases) {
+    auto stream = sound(9600);
+    stream->onread = [&, s = stream.get()] {
+      if (s->at == 4800) c.onread();
+    };
+    play(stream);
+    EXPECT_EQ(player.state(), Stopped);
+    EXPECT_EQ(player.err().text(), c.text);
+    EXPECT_GE(stream->at, 4800);  // not at the beginning
+
+    // Once the cause is gone, it goes on.
+    stream->onread = [] {};
+    output->devices.back()->broken = false;
+    play();
+    EXPECT_EQ(player.err().text(), "");
+  }
+}
+
+TEST_F(Playback, RefusesWhatNobodyCanPlay) {
+  const Info bad[] = {
+      {0, 2, 9}, {48000, 0, 9}, {4'000'000'000, 2, 9}, {48000, 257, 9}, {-1, -1, 9}};
+  for (const Info& info : bad) {
+    auto alone = std::make_shared<Counting>(std::vector<Info>{info});
+    EXPECT_EQ(player.Load(alone).text(), "the audio has no sample rate or channels");
+    play(std::make_shared<Counting>(std::vector<Info>{{48000, 2, 100}, info}));
+    EXPECT_EQ(player.err().text(), "the audio changes to no sample rate or channels");
+  }
+  output->broken = true;
+  EXPECT_EQ(player.Load(sound(1)).text(), "no device");
+  EXPECT_EQ(player.Play().text(), "");  // the stream before is still there
+}
+
+TEST_F(Playback, IsControlledByManyTasks) {
+  ASSERT_EQ(player.Load(sound(100000)).text(), "");
+  {
+    std::vector<std::jthread> tasks;
+    for (int task = 0; task < 3; task++)
+      tasks.emplace_back([&, task] {
+        for (int i = 0; i < 60; i++) {
+          if (task == 0) player.Play();
+          if (task == 1) i % 2 ? player.Pause() : player.Stop();
+          if (task == 2 && i % 4 == 0) player.Load(sound(100000));
+          std::this_thread::sleep_for(std::chrono::microseconds(i * 7 % 11 * 50));
+        }
+      });
+  }
+  player.Stop();
+  const auto all = play();
+  ASSERT_EQ(all.size(), 200000u);
+  EXPECT_EQ(all[0], 0);
+}
+
+}  // namespace
+}  // namespace zoruduzo::player

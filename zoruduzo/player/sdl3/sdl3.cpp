@@ -1,0 +1,183 @@
+// SDL moves the sound on a thread of its own; we fill its queues and empty them. Samples go
+// through unchanged, at the device's own rate and channels: converting them is the player's
+// work, which it does better.
+//
+// The lock of a stream is only held for SDL's calls, never for a wait, so that a task that
+// waits for room can be paused and closed by another.
+
+#include "zoruduzo/player/sdl3/sdl3.h"
+
+#include <SDL3/SDL.h>
+
+#include <algorithm>
+
+#include "base/sync.h"
+
+namespace zoruduzo::player::sdl3 {
+namespace {
+
+using base::errorf;
+
+constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
+
+Err sdlerror(std::string_view doing) { return errorf("SDL3 audio: {}: {}", doing, SDL_GetError()); }
+
+StreamHandle openstream(SDL_AudioDeviceID device, SDL_AudioSpec spec) {
+  return StreamHandle(SDL_OpenAudioDeviceStream(device, &spec, nullptr, nullptr));
+}
+
+class Playback final : public Device {
+ public:
+  Playback(StreamHandle stream, const SDL_AudioSpec& device)
+      : rate_(device.freq), channels_(device.channels), stream_(std::move(stream)) {}
+
+  int64_t Rate() const override { return rate_; }
+  int64_t Channels() const override { return channels_; }
+  Written Write(std::span<const float> samples) override;
+  int64_t Buffered() override;
+  Err Pause() override { return call(SDL_PauseAudioStreamDevice, "pause device"); }
+  Err Resume() override { return call(SDL_ResumeAudioStreamDevice, "resume device"); }
+  Err Flush() override { return call(SDL_ClearAudioStream, "clear queued audio"); }
+  Err Drain() override;
+  Err Close() override;
+
+ private:
+  Err call(bool (*operation)(SDL_AudioStream*), std::string_view doing);
+  int64_t bytes(int64_t frames) const { return frames * channels_ * int64_t(sizeof(float)); }
+
+  const int64_t rate_, channels_;
+  std::mutex mu_;
+  StreamHandle stream_;  // under mu_; none once closed
+  base::Event closed_;
+};
+
+Device::Written Playback::Write(std::span<const float> samples) {
+  if (samples.size() % channels_)
+    return {0, Err("SDL3 audio: write is not a whole number of frames")};
+  const int64_t limit = std::max<int64_t>(rate_ / 10, 256), all = samples.size() / channels_;
+  for (int64_t done = 0;;) {
+    if (done == all) return {done};
+    {
+      std::lock_guard lock(mu_);
+      if (!stream_) return {done, kClosed};
+      const int queued = SDL_GetAudioStreamQueued(stream_.get());
+      if (queued < 0) return {done, sdlerror("query queued audio")};
+      const int64_t frames = std::min(limit - queued / bytes(1), all - done);
+      if (frames > 0) {
+        if (!SDL_PutAudioStreamData(stream_.get(), &samples[done * channels_], int(bytes(frames))))
+          return {done, sdlerror("queue playback samples")};
+        done += frames;
+        continue;
+      }
+    }
+    closed_.waitfor(std::chrono::milliseconds(1));
+  }
+}
+
+int64_t Playback::Buffered() {
+  std::lock_guard lock(mu_);
+  return stream_ ? std::max(SDL_GetAudioStreamQueued(stream_.get()), 0) / bytes(1) : 0;
+}
+
+Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {
+  std::lock_guard lock(mu_);
+  if (!stream_) return kClosed;
+  return operation(stream_.get()) ? Err() : sdlerror(doing);
+}
+
+Err Playback::Drain() {
+  for (;;) {
+    {
+      std::lock_guard lock(mu_);
+      if (!stream_) return kClosed;
+      const int queued = SDL_GetAudioStreamQueued(stream_.get());
+      if (queued < 0) return sdlerror("query queued audio");
+      if (!queued) return {};
+      if (SDL_AudioStreamDevicePaused(stream_.get()))
+        return Err("SDL3 audio: cannot drain a paused device", ErrPaused);
+    }
+    closed_.waitfor(std::chrono::milliseconds(1));
+  }
+}
+
+Err Playback::Close() {
+  std::lock_guard lock(mu_);
+  stream_ = nullptr;
+  closed_.set();
+  return {};
+}
+
+std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
+  int count = 0;
+  const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
+  std::vector<DeviceInfo> all;
+  for (int i = 0; ids && i < count; i++) {
+    const char* name = SDL_GetAudioDeviceName(ids.get()[i]);
+    all.push_back({ids.get()[i], name ? name : ""});
+  }
+  return all;
+}
+
+}  // namespace
+
+void Destroy::operator()(SDL_AudioStream* stream) const { SDL_DestroyAudioStream(stream); }
+
+Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
+  if (rate <= 0 || rate > INT32_MAX || channels <= 0)
+    return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
+  StreamHandle stream = openstream(device_ ? device_ : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK,
+                                   {SDL_AUDIO_F32LE, 2, int(rate)});
+  if (!stream) return sdlerror("open playback device");
+
+  SDL_AudioSpec input, device;
+  if (!SDL_GetAudioStreamFormat(stream.get(), &input, &device))
+    return sdlerror("query playback format");
+  input = {SDL_AUDIO_F32LE, device.channels, device.freq};
+  if (!SDL_SetAudioStreamFormat(stream.get(), &input, nullptr))
+    return sdlerror("set float input format");
+  if (device.freq <= 0 || device.channels <= 0)
+    return Err("SDL3 audio: device returned an invalid format");
+  if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
+  return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device));
+}
+
+std::vector<DeviceInfo> PlaybackDevices() { return devices(SDL_GetAudioPlaybackDevices); }
+std::vector<DeviceInfo> RecordingDevices() { return devices(SDL_GetAudioRecordingDevices); }
+
+Result<std::shared_ptr<Recorder>> Record(uint32_t device, int64_t rate, int64_t channels) {
+  if (rate <= 0 || rate > INT32_MAX || channels <= 0 || channels > 8)
+    return errorf("SDL3 audio: invalid recording format {} Hz, {} channels", rate, channels);
+  StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
+                                   {SDL_AUDIO_S16LE, int(channels), int(rate)});
+  if (!stream) return sdlerror("open recording device");
+  if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start recording device");
+  return std::make_shared<Recorder>(std::move(stream), channels);
+}
+
+Recorder::Recorder(StreamHandle stream, int64_t channels)
+    : frame_(channels * 2), stream_(std::move(stream)) {}
+
+Recorder::Count Recorder::Read(std::span<uint8_t> buf, const Wait& wait) {
+  const int64_t want = std::ssize(buf) / frame_ * frame_;
+  if (!want) return {0, errorf("SDL3 audio: read of {} bytes, less than a frame", buf.size())};
+  for (;;) {
+    {
+      std::lock_guard lock(mu_);
+      if (!stream_) return {0, ErrRecorderClosed};
+      const int available = SDL_GetAudioStreamAvailable(stream_.get());
+      const int64_t take = std::min(want, available / frame_ * frame_);
+      const int got =
+          take > 0 ? SDL_GetAudioStreamData(stream_.get(), buf.data(), int(take)) : available;
+      if (got < 0) return {0, sdlerror("read recording")};
+      if (take > 0) return {got, {}};
+    }
+    if (Err err = wait(std::chrono::milliseconds(5))) return {0, err};
+  }
+}
+
+void Recorder::Close() {
+  std::lock_guard lock(mu_);
+  stream_ = nullptr;
+}
+
+}  // namespace zoruduzo::player::sdl3

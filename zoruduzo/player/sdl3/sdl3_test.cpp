@@ -1,0 +1,119 @@
+// With SDL's own device, which plays into the void at the usual pace.
+
+#include "zoruduzo/player/sdl3/sdl3.h"
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "zoruduzo/player/player.h"
+
+namespace zoruduzo::player::sdl3 {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Sdl : public testing::Test {
+ protected:
+  Sdl() {
+    SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "dummy");
+    EXPECT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
+  }
+  ~Sdl() override { SDL_QuitSubSystem(SDL_INIT_AUDIO); }
+
+  static std::shared_ptr<Device> open(int64_t rate = 44100) {
+    auto device = Output().Open(rate, 2);
+    EXPECT_EQ(device.err().text(), "");
+    return *device;
+  }
+};
+
+constexpr std::string_view kClosed = "SDL3 audio: device is closed";
+
+TEST_F(Sdl, QueuesATenthOfASecond) {
+  auto device = open();
+  ASSERT_EQ(device->Channels(), 2);
+  const int64_t limit = device->Rate() / 10;
+  EXPECT_EQ(device->Write(std::vector<float>(3)).err.text(),
+            "SDL3 audio: write is not a whole number of frames");
+  EXPECT_EQ(device->Write({}).frames, 0);
+
+  device->Pause();
+  const std::vector<float> samples(limit * 2 * 2);
+  std::jthread other([&] {
+    while (device->Buffered() < limit) std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(5ms);
+    EXPECT_EQ(device->Buffered(), limit);
+    EXPECT_EQ(device->Drain().text(), "SDL3 audio: cannot drain a paused device");
+    device->Resume();
+  });
+  const auto written = device->Write(samples);
+  EXPECT_EQ(written.frames, limit * 2);
+  EXPECT_EQ(written.err.text(), "");
+  EXPECT_EQ(device->Drain().text(), "");
+  EXPECT_EQ(device->Buffered(), 0);
+}
+
+TEST_F(Sdl, ClosingEndsEveryWait) {
+  auto device = open();
+  device->Pause();
+  std::jthread other([&] {
+    while (!device->Buffered()) std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(5ms);
+    EXPECT_EQ(device->Close().text(), "");
+  });
+  const auto written = device->Write(std::vector<float>(device->Rate()));
+  EXPECT_EQ(written.frames, device->Rate() / 10);
+  EXPECT_EQ(written.err.text(), kClosed);
+  for (const Err& err : {device->Drain(), device->Pause(), device->Resume(), device->Flush()})
+    EXPECT_EQ(err.text(), kClosed);
+  EXPECT_EQ(device->Buffered(), 0);
+  EXPECT_EQ(device->Close().text(), "");
+}
+
+TEST_F(Sdl, SaysWhatItCannotOpen) {
+  EXPECT_EQ(Output().Open(0, 2).err().text(),
+            "SDL3 audio: invalid requested format 0 Hz, 2 channels");
+  EXPECT_EQ(Record(0, 44100, 9).err().text(),
+            "SDL3 audio: invalid recording format 44100 Hz, 9 channels");
+  EXPECT_TRUE(
+      Output(12345).Open(44100, 2).err().text().starts_with("SDL3 audio: open playback device: "));
+  ASSERT_EQ(PlaybackDevices().size(), 1u);
+  EXPECT_NE(PlaybackDevices()[0].Name, "");
+  EXPECT_TRUE(Output(PlaybackDevices()[0].ID).Open(44100, 2));
+}
+
+TEST_F(Sdl, RecordsWholeFrames) {
+  auto recorder = Record(0, 44100, 2);
+  ASSERT_EQ(recorder.err().text(), "");
+  int waits = 0;
+  auto wait = [&](std::chrono::milliseconds time) {
+    waits++;
+    std::this_thread::sleep_for(time);
+    return Err();
+  };
+  std::vector<uint8_t> buf(4003);
+  EXPECT_EQ((*recorder)->Read(std::span(buf).first(3), wait).err.text(),
+            "SDL3 audio: read of 3 bytes, less than a frame");
+  const auto read = (*recorder)->Read(buf, wait);
+  EXPECT_EQ(read.err.text(), "");
+  EXPECT_GT(read.bytes, 0);
+  EXPECT_EQ(read.bytes % 4, 0);
+  EXPECT_GT(waits, 0);
+
+  Err err;
+  while (!err) err = (*recorder)->Read(buf, [](auto) { return Err("a note"); }).err;
+  EXPECT_EQ(err.text(), "a note");
+  (*recorder)->Close();
+  EXPECT_TRUE(is((*recorder)->Read(buf, wait).err, ErrRecorderClosed));
+}
+
+TEST_F(Sdl, ListsNothingWithoutSound) {
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  EXPECT_TRUE(PlaybackDevices().empty());
+  SDL_InitSubSystem(SDL_INIT_AUDIO);
+}
+
+}  // namespace
+}  // namespace zoruduzo::player::sdl3
