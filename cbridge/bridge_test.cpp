@@ -9,134 +9,11 @@
 #include <stdexcept>
 #include <thread>
 
-#include "api/include/game_api.h"
 #include "base/task.h"
-#include "cbridge/cbridge.h"
+#include "cbridge/test_game.h"
 
 namespace cbridge {
 namespace {
-
-using base::Err;
-using namespace std::string_literals;
-
-struct Player : runtime::Game,
-                runtime::HostConfigurable,
-                runtime::RawInputHandler,
-                runtime::HostRequestSource,
-                runtime::FramebufferSource,
-                runtime::AudioEventSource,
-                runtime::AudioServiceGame {
-  runtime::HostConfig config;
-  runtime::Host host{~0ull};
-  runtime::Framebuffer screen{5, runtime::PixelXRGB8888};
-  runtime::Framebuffer* screens[2] = {nullptr, &screen};
-  std::vector<runtime::AudioEvent> sounds;
-  std::function<void(runtime::RenderWriter&)> draw = [](auto&) {};
-  Err answer;  // of every operation
-  size_t inputs = 99;
-  runtime::LifecycleEvent lifecycle;
-  bool closed = false;
-
-  Err ConfigureHost(const runtime::HostConfig& c) override {
-    config = c;
-    return {};
-  }
-  Err Init(uint64_t seed, uint32_t, uint32_t) override {
-    return seed == 13 ? base::errorf("bad luck") : Err();
-  }
-  Err HandleInput(std::span<const runtime::InputEvent> events) override {
-    inputs = events.size();
-    return answer;
-  }
-  Err HandleRawInput(std::span<const runtime::RawInput>) override { return answer; }
-  Err HandleLifecycle(const runtime::LifecycleEvent& e) override {
-    lifecycle = e;
-    return answer;
-  }
-  Err Update() override { return answer; }
-  Err Render(runtime::RenderWriter& frame) override {
-    draw(frame);
-    return answer;
-  }
-  Err Close() override {
-    closed = true;
-    return {};
-  }
-  runtime::Host* HostRequests() override { return &host; }
-  std::span<runtime::Framebuffer* const> Framebuffers() override { return screens; }
-  std::vector<runtime::AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
-  Err InitializeAudioService(std::string_view) override { return answer; }
-  Err ReopenAudioService() override { return answer; }
-  Err SuspendAudioService(bool) override { return answer; }
-};
-
-// One asset, number 7, with the bytes "asset".
-struct Assets : runtime::AssetService {
-  static inline bool fail = false;  // when closed
-  base::Result<runtime::OpenAsset> Open(uint32_t id) override {
-    if (id != 7) return Err("asset not found: " + std::to_string(id), runtime::ErrAssetNotFound);
-    return runtime::OpenAsset{1, id, 5};
-  }
-  runtime::AssetRead Read(uint64_t handle, std::span<uint8_t> to) override {
-    if (handle != 1) return {0, runtime::ErrAssetNotFound};
-    return {"asset"s.copy(reinterpret_cast<char*>(to.data()), to.size()), {}};
-  }
-  Err CloseFile(uint64_t handle) override {
-    return handle == 1 ? Err() : Err(runtime::ErrAssetNotFound);
-  }
-  Err Close() override { return fail ? base::errorf("a file does not close") : Err(); }
-};
-
-std::shared_ptr<Player> player;  // the last one made
-std::shared_ptr<runtime::Game> newplayer() { return player = std::make_shared<Player>(); }
-
-constexpr uint64_t kAll = (UINT64_C(1) << 44) - 1 - 0xB;
-
-GameConfigV2 config(uint32_t minor = 36) {
-  return {.struct_size = sizeof(GameConfigV2),
-          .abi_version = 0x10000 | minor,
-          .seed = 1,
-          .viewport_width = 640,
-          .viewport_height = 322,
-          .host_capabilities = ~0ull,
-          .window_width = 640,
-          .window_height = 322,
-          .pixel_width = 1280,
-          .pixel_height = 644,
-          .pixel_density = 2,
-          .display_scale = 1,
-          .display_width = 0,
-          .display_height = 0,
-          .reserved = {}};
-}
-
-GameStatus create(GameConfigV2 c, std::string arguments = "", uint64_t* game = nullptr) {
-  uint64_t handle;
-  return game_create_v2(&c, arguments.data(), arguments.size(), game ? game : &handle);
-}
-
-struct Bridge : testing::Test {
-  uint64_t game = 0;
-  uint32_t need = 0;
-
-  void SetUp() override { start(kAll); }
-  void start(uint64_t capabilities) {
-    Register(
-        {newplayer, capabilities, []() -> base::Result<std::unique_ptr<runtime::AssetService>> {
-           return std::unique_ptr<runtime::AssetService>(new Assets);
-         }});
-    ASSERT_EQ(create(config(), "", &game), GAME_STATUS_OK);
-  }
-  std::string lasterror() {
-    uint32_t size = 0;
-    EXPECT_EQ(game_last_error(game, nullptr, 0, &size), GAME_STATUS_BUFFER_TOO_SMALL);
-    std::string text(size, '?');
-    EXPECT_EQ(game_last_error(game, text.data(), size, &size), GAME_STATUS_OK);
-    EXPECT_EQ(text.back(), '\0');
-    text.pop_back();
-    return text;
-  }
-};
 
 TEST(Register, RefusesWhatIsNotTheApplications) {
   EXPECT_EQ(game_abi_capabilities(), 0u) << "nobody has registered";
@@ -357,6 +234,8 @@ TEST_F(Bridge, GeometryTravelsInTheFieldsOfASprite) {
       {runtime::RenderDepthBodyMesh, 9, 6, {12, 24, 3, 5, 7, 1}, 0},
       {runtime::RenderDepthSkinnedMesh, 9, 6, {0x1p24f, 24, 2, 8, 5, 7}, 1},
   };
+  player->skinnedmeshes = {{.ID = (1 << 24) + 1, .Vertices = {{}}}};
+  game_update(game);
   for (const Case& c : cases) {
     player->draw = [&](runtime::RenderWriter& frame) {
       runtime::RenderCommand piece{.Kind = c.kind, .Layer = -1, .TextureID = 9, .A = 0.5};

@@ -30,8 +30,16 @@ RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float s
           .SourceH = sh};
 }
 
+// Whether the command names a mesh that was handed over, and brings all of its joints.
+bool jointed(const RenderCommand& c, const RenderTables& t, const MeshShapes& shapes) {
+  auto mesh = shapes.find(c.Mesh);
+  return mesh != shapes.end() && c.JointCount >= mesh->second.joints &&
+         c.JointCount <= MaxPaletteJoints &&
+         uint64_t(c.FirstJoint) + c.JointCount <= t.Palettes.size();
+}
+
 // Whether the command finds all that its kind needs.
-bool complete(const RenderCommand& c, const RenderTables& t) {
+bool complete(const RenderCommand& c, const RenderTables& t, const MeshShapes& shapes) {
   auto in = [](uint64_t first, uint64_t count, const auto& table) {
     return first + count <= table.size();
   };
@@ -52,8 +60,7 @@ bool complete(const RenderCommand& c, const RenderTables& t) {
     case RenderDepthBodyMesh:
       return in(c.First, c.Count, t.BodyVertices) && indices && placed;
     case RenderDepthSkinnedMesh:
-      return in(c.FirstJoint, c.JointCount, t.Palettes) && c.JointCount <= MaxPaletteJoints &&
-             indices && placed;
+      return jointed(c, t, shapes) && indices && placed;
     default:
       return false;
   }
@@ -122,7 +129,7 @@ Err Frame::Tile(int32_t layer, uint32_t texture, float sx, float sy, float sw, f
 }
 
 Err Frame::Geometry(RenderCommand c, const RenderTables& t) {
-  if (!complete(c, t)) return base::errorf("render command points past its tables");
+  if (!complete(c, t, shapes_)) return base::errorf("render command points past its tables");
   size_t before = tables_.Vertices.size(), now = before + t.Vertices.size();
   if (now > MaxFrameVertices ||
       tables_.BodyVertices.size() + t.BodyVertices.size() > MaxFrameVertices ||

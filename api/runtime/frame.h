@@ -4,12 +4,16 @@
 
 #include <vector>
 
+#include "api/runtime/meshes.h"
 #include "api/runtime/render.h"
 
 namespace runtime {
 
 class Frame : public RenderWriter {
  public:
+  // shapes: of the skinned meshes that can be drawn; they outlive the frame.
+  explicit Frame(const MeshShapes& shapes) : shapes_(shapes) {}
+
   const std::vector<RenderCommand>& Commands() const { return commands_; }
   const RenderTables& Tables() const { return tables_; }
   void Clear();  // keeps the storage for the next drawing
@@ -26,6 +30,7 @@ class Frame : public RenderWriter {
  private:
   Err add(const RenderCommand& command);
 
+  const MeshShapes& shapes_;
   std::vector<RenderCommand> commands_;
   RenderTables tables_;
 };

@@ -30,6 +30,17 @@ Err checklifecycle(const LifecycleEvent& e, uint32_t width, uint32_t height) {
   return e.X == 0 && e.Y == 0 && sized ? Err() : Err(ErrLifecycle);
 }
 
+template <class Item>
+void take(std::vector<Item>& pending, uint32_t id) {
+  std::erase_if(pending, [id](const Item& item) { return item.ID == id; });
+}
+
+template <class Item>
+void replace(std::vector<Item>& pending, Item item) {
+  take(pending, item.ID);
+  pending.push_back(std::move(item));
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Instance>> Instance::New(Factory factory, uint64_t seed, uint32_t width,
@@ -54,6 +65,8 @@ Instance::Instance(std::shared_ptr<Game> game, uint32_t width, uint32_t height)
       rawinput_(dynamic_cast<RawInputHandler*>(game_.get())),
       requests_(dynamic_cast<HostRequestSource*>(game_.get())),
       framebuffers_(dynamic_cast<FramebufferSource*>(game_.get())),
+      skinnedmeshes_(dynamic_cast<SkinnedMeshSource*>(game_.get())),
+      textures_(dynamic_cast<TextureSource*>(game_.get())),
       audioevents_(dynamic_cast<AudioEventSource*>(game_.get())),
       audioservice_(dynamic_cast<AudioServiceGame*>(game_.get())),
       width_(width),
@@ -101,10 +114,56 @@ Err Instance::Lifecycle(const LifecycleEvent& event) {
 Err Instance::Update() {
   if (closed_) return ErrClosed;
   if (Err err = game_->Update()) return err;
+  if (Err err = collectSkinnedMeshes()) return err;
+  if (Err err = collectTextures()) return err;
   if (!audioevents_) return {};
   std::vector<AudioEvent> events = audioevents_->DrainAudio();
   size_t room = std::min(events.size(), kMaxAudioEvents - audio_.size());
   audio_.insert(audio_.end(), events.begin(), events.begin() + room);
+  return {};
+}
+
+Err Instance::collectSkinnedMeshes() {
+  if (!skinnedmeshes_) return {};
+  for (SkinnedMesh& mesh : skinnedmeshes_->DrainSkinnedMeshes()) {
+    if (Err err = ValidateSkinnedMesh(mesh)) return err;
+    if (mesh.Release)
+      shapes_.erase(mesh.ID);
+    else
+      shapes_[mesh.ID] = ShapeOf(mesh);
+    replace(pendingskinnedmeshes_, std::move(mesh));
+  }
+  return {};
+}
+
+Err Instance::collectTextures() {
+  if (!textures_) return {};
+  for (GameTexture& texture : textures_->DrainTextures()) {
+    if (Err err = ValidateTexture(texture)) return err;
+    replace(pendingtextures_, std::move(texture));
+  }
+  return {};
+}
+
+Result<std::span<const SkinnedMesh>> Instance::PendingSkinnedMeshes() const {
+  if (closed_) return ErrClosed;
+  return std::span(pendingskinnedmeshes_);
+}
+
+Err Instance::TakeSkinnedMesh(uint32_t id) {
+  if (closed_) return ErrClosed;
+  take(pendingskinnedmeshes_, id);
+  return {};
+}
+
+Result<std::span<const GameTexture>> Instance::PendingTextures() const {
+  if (closed_) return ErrClosed;
+  return std::span(pendingtextures_);
+}
+
+Err Instance::TakeTexture(uint32_t id) {
+  if (closed_) return ErrClosed;
+  take(pendingtextures_, id);
   return {};
 }
 

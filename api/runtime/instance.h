@@ -48,12 +48,21 @@ class Instance {
   Result<Taken> TakeHostRequests(size_t maxCount, size_t maxBytes);
   Result<std::span<Framebuffer* const>> Framebuffers();
 
+  // What the game handed over and the host has not taken yet, in the order of arrival; one
+  // entry an ID. The list is good until the next call. Taking what is not there does nothing.
+  Result<std::span<const SkinnedMesh>> PendingSkinnedMeshes() const;
+  Err TakeSkinnedMesh(uint32_t id);
+  Result<std::span<const GameTexture>> PendingTextures() const;
+  Err TakeTexture(uint32_t id);
+
   AudioServiceGame* AudioService() const { return audioservice_; }  // null when the game has none
 
   Err Close();
 
  private:
   Instance(std::shared_ptr<Game> game, uint32_t width, uint32_t height);
+  Err collectSkinnedMeshes();
+  Err collectTextures();
   Host* host() const { return requests_ ? requests_->HostRequests() : nullptr; }
 
   std::shared_ptr<Game> game_;
@@ -61,12 +70,19 @@ class Instance {
   RawInputHandler* const rawinput_;
   HostRequestSource* const requests_;
   FramebufferSource* const framebuffers_;
+  SkinnedMeshSource* const skinnedmeshes_;
+  TextureSource* const textures_;
   AudioEventSource* const audioevents_;
   AudioServiceGame* const audioservice_;
 
-  uint32_t width_, height_;        // the viewport that the game last accepted
-  std::vector<AudioEvent> audio_;  // waiting for the host
-  std::array<Frame, 2> frames_;    // one is shown while the game draws the other
+  uint32_t width_, height_;  // the viewport that the game last accepted
+  // Waiting for the host.
+  std::vector<SkinnedMesh> pendingskinnedmeshes_;
+  std::vector<GameTexture> pendingtextures_;
+  std::vector<AudioEvent> audio_;
+  MeshShapes shapes_;  // of all meshes that the game has handed over and not released
+  std::array<Frame, 2> frames_{Frame(shapes_),
+                               Frame(shapes_)};  // one is shown while the game draws the other
   size_t shown_ = 0;
   bool closed_ = false;
 };

@@ -9,10 +9,18 @@ namespace runtime {
 namespace {
 
 // Keeps what it gets. With `fails` set, its next operation fails.
-struct Player : Game, HostConfigurable, RawInputHandler, HostRequestSource, AudioEventSource {
+struct Player : Game,
+                HostConfigurable,
+                RawInputHandler,
+                HostRequestSource,
+                SkinnedMeshSource,
+                TextureSource,
+                AudioEventSource {
   std::unique_ptr<Host> host;
   std::vector<InputEvent> input;
   std::vector<runtime::RawInput> raw;
+  std::vector<SkinnedMesh> meshes;
+  std::vector<GameTexture> textures;
   std::vector<AudioEvent> sounds;
   std::function<Err(RenderWriter&)> draw;
   bool fails = false;
@@ -43,6 +51,8 @@ struct Player : Game, HostConfigurable, RawInputHandler, HostRequestSource, Audi
     return {};
   }
   Host* HostRequests() override { return host.get(); }
+  std::vector<SkinnedMesh> DrainSkinnedMeshes() override { return std::exchange(meshes, {}); }
+  std::vector<GameTexture> DrainTextures() override { return std::exchange(textures, {}); }
   std::vector<AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
 };
 
@@ -141,6 +151,92 @@ TEST_F(InstanceTest, KeepsSixtyFourSounds) {
   EXPECT_EQ(CheckAudioEvents({&unknown, 1}, ~0ull).text(), "unknown audio event kind 8");
 }
 
+TEST(Texture, HasTheBytesOfItsSize) {
+  struct Case {
+    GameTexture texture;
+    size_t bytes;
+    const char* error;
+  };
+  const Case cases[] = {
+      {{0, 0, 0, {}, true}, 0, "invalid game texture: zero ID"},
+      {{7, 0, 0, {}, true}, 0, ""},
+      {{7, 0, 5}, 0, "invalid game texture: 7 is 0x5"},
+      {{7, 4097, 1}, 4097 * 4, "invalid game texture: 7 is 4097x1"},
+      {{7, 4096, 4096}, 67108864, ""},
+      {{7, 2, 2}, 15, "invalid game texture: 7 has 15 bytes for 2x2"},
+  };
+  for (Case c : cases) {
+    c.texture.Pixels.resize(c.bytes);
+    Err err = ValidateTexture(c.texture);
+    EXPECT_EQ(err.text(), c.error);
+    EXPECT_EQ(is(err, ErrInvalidTexture), bool(err));
+  }
+}
+
+TEST(SkinnedMesh, HasFiniteVerticesAndJointsOfThePalette) {
+  const std::string vertex = "invalid skinned mesh: vertex not finite",
+                    weight = "invalid skinned mesh: weight negative or joint past the palette";
+  SkinVertex good{.Joints = {3, 71, 9, 0}, .Weights = {0.5, 0, 0.5, 0}};
+  auto text = [](SkinVertex v) { return ValidateSkinnedMesh({.Vertices = {{}, v}}).text(); };
+  EXPECT_EQ(text(good), "");
+  EXPECT_EQ(ShapeOf({.Vertices = {good, {}}}).joints, 10u) << "joints without weight are not used";
+  SkinVertex bad = good;
+  bad.V = NAN;
+  EXPECT_EQ(text(bad), vertex);
+  for (float w : {-1.0f, INFINITY}) {
+    bad = good;
+    bad.Weights[3] = w;
+    EXPECT_EQ(text(bad), weight);
+  }
+  bad = good;
+  bad.Joints[1] = 72;
+  EXPECT_EQ(text(bad), weight) << "whatever its weight";
+  EXPECT_EQ(ValidateSkinnedMesh({}).text(), "invalid skinned mesh: no vertices, or too many");
+  EXPECT_EQ(ValidateSkinnedMesh({.Release = true}).text(), "");
+}
+
+TEST_F(InstanceTest, TheLastUploadOfAnIdWaits) {
+  auto waiting = [&] {
+    std::string list;
+    auto textures = game->PendingTextures();
+    for (const GameTexture& t : *textures)
+      list += fmt::format("{}{} ", t.ID, t.Release ? "-" : fmt::format(":{}", t.Width));
+    return list;
+  };
+  auto upload = [](uint32_t id, uint32_t width) {
+    return GameTexture{id, width, 1, std::vector<uint8_t>(width * 4)};
+  };
+  player->textures = {upload(7, 1), upload(8, 2), upload(7, 3)};
+  EXPECT_FALSE(game->Update());
+  EXPECT_EQ(waiting(), "8:2 7:3 ");
+  player->textures = {{.ID = 8, .Release = true}, upload(9, 0), upload(5, 1)};
+  player->sounds = {{.Kind = AudioPlay}};
+  EXPECT_EQ(game->Update().text(), "invalid game texture: 9 is 0x1");
+  EXPECT_EQ(waiting(), "7:3 8- ") << "what follows a bad one is dropped";
+  EXPECT_EQ(*game->AudioEventCount(), 0u);
+  EXPECT_FALSE(game->TakeTexture(7));
+  EXPECT_FALSE(game->TakeTexture(7));
+  EXPECT_EQ(waiting(), "8- ");
+}
+
+TEST_F(InstanceTest, AReleasedMeshIsNotDrawn) {
+  player->draw = [](RenderWriter& frame) {
+    RenderTables tables;
+    tables.BodyParams.resize(1);
+    tables.Views.resize(1);
+    return frame.Geometry({.Kind = RenderDepthSkinnedMesh, .Mesh = 3}, tables);
+  };
+  player->meshes = {{.ID = 3, .Vertices = {{}}}};
+  EXPECT_FALSE(game->Update());
+  EXPECT_TRUE(game->Render());
+  EXPECT_FALSE(game->TakeSkinnedMesh(3));
+  EXPECT_TRUE(game->Render()) << "the host has it now";
+  player->meshes = {{.ID = 3, .Release = true}};
+  EXPECT_FALSE(game->Update());
+  EXPECT_FALSE(game->Render());
+  EXPECT_EQ(game->PendingSkinnedMeshes()->size(), 1u);
+}
+
 TEST_F(InstanceTest, AFailedFrameLeavesTheLastOneShown) {
   player->draw = [](RenderWriter& frame) {
     EXPECT_TRUE(frame.Rect(0, INFINITY, 0, 1, 1, 0, 0, 0, 1));
@@ -164,7 +260,8 @@ TEST_F(InstanceTest, AFailedFrameLeavesTheLastOneShown) {
 }
 
 TEST(Frame, PiecesOfGeometryShareTheTables) {
-  Frame frame;
+  MeshShapes shapes{{3, {.vertices = 8, .joints = 2}}};
+  Frame frame(shapes);
   RenderTables flat{.Vertices = {{0, 0}, {1, 0}, {0, 1}}};
   RenderTables deep = flat;
   deep.Depths = {1, 2, 3};
@@ -183,8 +280,18 @@ TEST(Frame, PiecesOfGeometryShareTheTables) {
 
   EXPECT_TRUE(frame.Geometry({.Kind = RenderTriangles, .First = 0xFFFFFFFF, .Count = 2}, flat));
   EXPECT_TRUE(frame.Geometry({.Kind = RenderDepthTriangles, .Count = 3}, flat)) << "without depths";
-  EXPECT_TRUE(frame.Geometry({.Kind = RenderDepthSkinnedMesh}, deep)) << "without a place";
+  deep.BodyParams.resize(1);
+  deep.Views.resize(1);
+  deep.Palettes.resize(2);
+  RenderCommand body{.Kind = RenderDepthSkinnedMesh, .Mesh = 3, .JointCount = 2};
+  EXPECT_TRUE(frame.Geometry(body, flat)) << "without a place";
+  body.JointCount = 1;
+  EXPECT_TRUE(frame.Geometry(body, deep)) << "without all of its joints";
+  body.JointCount = 2, body.Mesh = 4;
+  EXPECT_TRUE(frame.Geometry(body, deep)) << "a mesh that nobody handed over";
+  body.Mesh = 3;
   EXPECT_EQ(frame.Commands().size(), 4u);
+  EXPECT_FALSE(frame.Geometry(body, deep));
 }
 
 TEST_F(InstanceTest, ClosesOnce) {

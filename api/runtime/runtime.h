@@ -20,8 +20,10 @@
 #include "api/include/game_api.h"
 #include "api/runtime/framebuffer.h"
 #include "api/runtime/host.h"
+#include "api/runtime/meshes.h"
 #include "api/runtime/raw_input.h"
 #include "api/runtime/render.h"
+#include "api/runtime/textures.h"
 #include "base/error.h"
 
 namespace runtime {
@@ -123,6 +125,17 @@ struct FramebufferSource {
   virtual ~FramebufferSource() = default;
   // May hold null for an empty slot. The list lives until the next call.
   virtual std::span<Framebuffer* const> Framebuffers() = 0;
+};
+
+// Both are asked after each step, for what is new since the last one. A later upload or
+// release of the same ID takes the place of one that the host has not fetched yet.
+struct SkinnedMeshSource {
+  virtual ~SkinnedMeshSource() = default;
+  virtual std::vector<SkinnedMesh> DrainSkinnedMeshes() = 0;
+};
+struct TextureSource {
+  virtual ~TextureSource() = default;
+  virtual std::vector<GameTexture> DrainTextures() = 0;
 };
 
 struct AudioEventSource {
