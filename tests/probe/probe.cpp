@@ -1,12 +1,14 @@
 #include "tests/probe/probe.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <fstream>
 #include <map>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
 #include "cbridge/cbridge.h"
+#include "tests/probe/drawings.h"
 
 namespace probe {
 namespace {
@@ -67,6 +69,9 @@ class Probe : public runtime::Game,
               public runtime::RawInputHandler,
               public runtime::HostRequestSource,
               public runtime::FramebufferSource,
+              public runtime::SkinnedMeshSource,
+              public runtime::TextureSource,
+              public runtime::AudioEventSource,
               public runtime::AudioServiceGame {
  public:
   Err ConfigureHost(const runtime::HostConfig& config) override {
@@ -102,14 +107,21 @@ class Probe : public runtime::Game,
     return end("Update");
   }
   Err Render(runtime::RenderWriter& frame) override {
-    for (const auto& [layer, n] : rects_)
-      frame.Rect(layer, n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7]);
+    for (const auto& draw : drawings_)
+      if (Err err = draw(frame)) log("Draw", {{"error", err.text()}});
     return end("Render");
   }
   Err Close() override { return log("Close", {{"steps", step_}}); }
 
   runtime::Host* HostRequests() override { return host_.get(); }
   std::span<runtime::Framebuffer* const> Framebuffers() override { return shown_; }
+  std::vector<runtime::SkinnedMesh> DrainSkinnedMeshes() override {
+    return std::exchange(skinnedmeshes_, {});
+  }
+  std::vector<runtime::GameTexture> DrainTextures() override {
+    return std::exchange(textures_, {});
+  }
+  std::vector<runtime::AudioEvent> DrainAudio() override { return std::exchange(sounds_, {}); }
 
   Err InitializeAudioService(std::string_view path) override {
     return log("InitializeAudioService", {{"path", path}});
@@ -137,10 +149,10 @@ class Probe : public runtime::Game,
   void obey(const json& order) {
     if (order.contains("post")) post(order["post"]);
     if (order.contains("fill")) fill(order["fill"]);
-    if (order.contains("draw")) {
-      const json& n = order["draw"];
-      rects_.emplace_back(n[0], std::vector<float>(n.begin() + 1, n.end()));
-    }
+    if (order.contains("texture")) textures_.push_back(totexture(order["texture"]));
+    if (order.contains("skin")) skinnedmeshes_.push_back(toskinnedmesh(order["skin"]));
+    if (order.contains("sound")) sounds_.push_back(tosound(order["sound"]));
+    if (Drawing drawing = todrawing(order)) drawings_.push_back(std::move(drawing));
     for (const char* fault : {"fail", "throw"})
       if (order.contains(fault)) faults_[order[fault]] = order;
   }
@@ -182,10 +194,18 @@ class Probe : public runtime::Game,
   std::unique_ptr<runtime::Host> host_;
   std::map<uint32_t, std::unique_ptr<runtime::Framebuffer>> framebuffers_;
   std::vector<runtime::Framebuffer*> shown_;
-  std::vector<std::pair<int32_t, std::vector<float>>> rects_;
+  std::vector<Drawing> drawings_;  // in every frame
+  std::vector<runtime::SkinnedMesh> skinnedmeshes_;
+  std::vector<runtime::GameTexture> textures_;
+  std::vector<runtime::AudioEvent> sounds_;
 };
 
-const bool registered = (cbridge::Register({New, kCapabilities}), true);
+uint64_t capabilities() {
+  const char* chosen = std::getenv("PROBE_CAPABILITIES");
+  return chosen ? std::strtoull(chosen, nullptr, 0) : kCapabilities;
+}
+
+const bool registered = (cbridge::Register({New, capabilities()}), true);
 
 }  // namespace
 
