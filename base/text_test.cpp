@@ -4,6 +4,8 @@
 
 #include <cerrno>
 
+#include "base/words.h"
+
 namespace base {
 namespace {
 
@@ -35,6 +37,13 @@ TEST(Quote, ShowsWhatCannotBeSeen) {
   EXPECT_EQ(quote("a\"b\\c\n\x01\x7F\xFF"), R"("a\"b\\c\n\x01\x7f\xff")");
   EXPECT_EQ(quote("é\u00a0\u200b\U000E0001"), R"("é\u00a0\u200b\U000e0001")");
   EXPECT_EQ(quote("a\0b"sv), R"("a\x00b")");
+}
+
+TEST(Words, AreSeparatedByAnyWhiteSpace) {
+  using Texts = std::vector<std::string_view>;
+  EXPECT_EQ(words(" a\t\r\nbc\u00a0\u3000d\xFF\u2003"), (Texts{"a", "bc", "d\xFF"}));
+  EXPECT_EQ(words("a"), Texts{"a"});
+  EXPECT_EQ(words(" \u0085"), Texts{});
 }
 
 TEST(HostError, StartsSmall) { EXPECT_EQ(hosterror(EACCES), "permission denied"); }

@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-#include "base/text.h"
+#include "base/words.h"
 #include "pkg/guest/guest.h"
 #include "pkg/guest/load.h"
 #include "pkg/kern/kern.h"
@@ -42,28 +42,14 @@ Result<File> readfile(const std::string& name) {
   return file;
 }
 
-bool isspace(base::Rune r) {
-  return (r >= 0x9 && r <= 0xD) || r == ' ' || r == 0x85 || r == 0xA0 || r == 0x1680 ||
-         (r >= 0x2000 && r <= 0x200A) || r == 0x2028 || r == 0x2029 || r == 0x202F || r == 0x205F ||
-         r == 0x3000;
-}
-
 bool isscript(const File& file) { return file.size() >= 2 && file[0] == '#' && file[1] == '!'; }
 
 // The words of a script's first line.
 std::vector<std::string> interpreter(const File& script) {
   std::string_view line(reinterpret_cast<const char*>(script.data()) + 2, script.size() - 2);
   line = line.substr(0, line.find('\n')).substr(0, 128);
-  std::vector<std::string> words;
-  for (bool inside = false; !line.empty();) {
-    auto [rune, length, valid] = base::decoderune(line);
-    bool space = valid && isspace(rune);
-    if (!space && !inside) words.emplace_back();
-    if (!space) words.back() += line.substr(0, size_t(length));
-    inside = !space;
-    line.remove_prefix(size_t(length));
-  }
-  return words;
+  std::vector<std::string_view> words = base::words(line);
+  return {words.begin(), words.end()};
 }
 
 std::string basename(std::string_view path) {
