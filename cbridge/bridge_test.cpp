@@ -104,9 +104,9 @@ TEST_F(Bridge, DestroyWakesTheTasksWhateverTheAssetsSay) {
         is(kept->host.Clipboard(std::chrono::nanoseconds(0)).err(), runtime::ErrHostClosed));
   });
   while (kept->host.Take(0, 0).count == 0) std::this_thread::yield();
-  Assets::fail = true;
+  OneAsset::fail = true;
   EXPECT_EQ(game_destroy(game), GAME_STATUS_GAME_ERROR);
-  Assets::fail = false;
+  OneAsset::fail = false;
   task.join();
   EXPECT_TRUE(kept->closed);
 }
@@ -359,8 +359,15 @@ TEST_F(Bridge, AssetFiles) {
   EXPECT_EQ(game_asset_close_v1(game, asset), GAME_STATUS_OK);
 
   Register({newplayer, kAll});
+  unsetenv("GAME_ASSET_ROOT");
   create(config(), "", &game);
   EXPECT_EQ(game_asset_open_v1(game, 7, &info, &asset), GAME_STATUS_UNSUPPORTED);
+  setenv("GAME_ASSET_ROOT", "/dev/null", true);
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(create(config()), GAME_STATUS_GAME_ERROR);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "cbridge: game_create_v2: assets: open asset manifest: not a directory\n");
+  EXPECT_TRUE(player->closed);
 }
 
 // Records of random numbers, of which some are small and some are what the field

@@ -9,11 +9,16 @@
 
 namespace cbridge {
 
+using Assets = base::Result<std::unique_ptr<runtime::AssetService>>;
+
+// The files of the folder that GAME_ASSET_ROOT names; null when it names none.
+Assets EnvAssets();
+inline Assets NoAssets() { return Assets(nullptr); }
+
 struct Config {
   runtime::Factory Factory = nullptr;
-  uint64_t Capabilities = 0;  // what the application does beyond drawing and sounds
-  // Makes the asset service of one game; null, or a null result, for none.
-  base::Result<std::unique_ptr<runtime::AssetService>> (*Assets)() = nullptr;
+  uint64_t Capabilities = 0;                // what the application does beyond drawing and sounds
+  cbridge::Assets (*Assets)() = EnvAssets;  // makes the asset service of one game, maybe null
 };
 
 // Registers the application; a second call replaces the first. The host asks for the

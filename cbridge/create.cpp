@@ -6,8 +6,10 @@
 // reason of a failure, so those reasons go to standard error.
 
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 
+#include "api/runtime/assets/service.h"
 #include "base/text.h"
 #include "cbridge/frame.h"
 
@@ -76,15 +78,13 @@ GameStatus create(std::string_view where, uint64_t seed, uint32_t width, uint32_
   auto entry = std::make_shared<Entry>();
   entry->instance = std::move(*instance);
   entry->caps = capabilities(application);
-  if (application.Assets) {
-    auto assets = application.Assets();
-    if (!assets) {
-      entry->instance->Close();
-      report(fmt::format("{}: assets", where), assets.err().text());
-      return GAME_STATUS_GAME_ERROR;
-    }
-    entry->assets = std::move(*assets);
+  Assets assets = application.Assets();
+  if (!assets) {
+    entry->instance->Close();
+    report(fmt::format("{}: assets", where), assets.err().text());
+    return GAME_STATUS_GAME_ERROR;
   }
+  entry->assets = std::move(*assets);
   *game = addgame(std::move(entry));
   return GAME_STATUS_OK;
 } catch (...) {
@@ -132,6 +132,12 @@ Outcome delivered(const Err& err, const base::ErrorValue& rule) {
 }
 
 }  // namespace
+
+Assets EnvAssets() {
+  const char* folder = std::getenv("GAME_ASSET_ROOT");
+  return folder && *folder ? assets::Service::New(folder) : NoAssets();
+}
+
 }  // namespace cbridge
 
 using namespace cbridge;

@@ -76,7 +76,7 @@ struct Player : runtime::Game,
 };
 
 // One asset, number 7, with the bytes "asset".
-struct Assets : runtime::AssetService {
+struct OneAsset : runtime::AssetService {
   static inline bool fail = false;  // when closed
   base::Result<runtime::OpenAsset> Open(uint32_t id) override {
     if (id != 7) return Err("asset not found: " + std::to_string(id), runtime::ErrAssetNotFound);
@@ -126,10 +126,7 @@ struct Bridge : testing::Test {
 
   void SetUp() override { start(kAll); }
   void start(uint64_t capabilities) {
-    Register(
-        {newplayer, capabilities, []() -> base::Result<std::unique_ptr<runtime::AssetService>> {
-           return std::unique_ptr<runtime::AssetService>(new Assets);
-         }});
+    Register({newplayer, capabilities, [] { return Assets(std::make_unique<OneAsset>()); }});
     ASSERT_EQ(create(config(), "", &game), GAME_STATUS_OK);
   }
   std::string lasterror() {

@@ -116,6 +116,7 @@ constexpr uint64_t kCapabilities =
 static_assert(kCapabilities == 0x7E00303F4);
 
 // The host asks for the capabilities before anything else runs.
-[[maybe_unused]] const bool registered = (cbridge::Register({newapp, kCapabilities}), true);
+[[maybe_unused]] const bool registered =
+    (cbridge::Register({newapp, kCapabilities, cbridge::NoAssets}), true);
 
 }  // namespace
