@@ -14,6 +14,7 @@
 #include "cmd/morvane/session.h"
 #include "pkg/gui/gui.h"
 #include "pkg/guest/guest.h"
+#include "zoruduzo/player/sdl3/sdl3.h"
 
 using base::Err;
 
@@ -86,11 +87,18 @@ struct App : runtime::Game,
   Err HandleInput(std::span<const runtime::InputEvent>) override { return {}; }
   Err Render(runtime::RenderWriter&) override { return {}; }
 
-  Err InitializeAudioService(std::string_view) override { return Err("no audio output"); }
-  Err SuspendAudioService(bool) override { return {}; }
-  Err ReopenAudioService() override { return {}; }
+  // The guests make the sounds, so the host's list of them has no use.
+  Err InitializeAudioService(std::string_view) override {
+    gui::Installaudioout(std::make_shared<zoruduzo::player::sdl3::Output>());
+    return {};
+  }
+  Err SuspendAudioService(bool suspend) override { return gui::Audiosuspend(suspend); }
+  Err ReopenAudioService() override { return gui::Audioreopen(); }
 
+  // Guests may still play and record, and the host's sound ends after this.
   Err Close() override {
+    gui::Setrecording(false, nullptr);
+    gui::Installaudioout(nullptr);
     removetemp();
     return {};
   }

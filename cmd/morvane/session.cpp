@@ -126,7 +126,7 @@ Err startkeyboard() {
   return err ? base::wrap("kbdfs", err) : openconsole();
 }
 
-// Gives the kernel its screen, as the user likes it.
+// Gives the kernel its screen, as the user likes it, and the microphone.
 void openscreen(const std::string& user) {
   Result<std::string> data = datadir();
   screen::Options options = screenoptions(data ? *data + "/settings.json" : "", user, [](const Err& err) {
@@ -139,6 +139,7 @@ void openscreen(const std::string& user) {
     _exit(0);
   };
   gui::Install(std::move(options));
+  gui::Setrecording(true, nullptr);
 }
 
 }  // namespace

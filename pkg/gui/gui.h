@@ -20,10 +20,13 @@ void Install(screen::Options options);
 
 // ---- Sound: the kernel's audio device. Any task may call these. ----
 
+// Guests play on this output. None ends the sound at once, which the host must do before
+// its audio ends; recording ends apart from it.
 void Installaudioout(std::shared_ptr<zoruduzo::player::Output> out);
 base::Err Audiosuspend(bool suspend);
 base::Err Audioreopen();
-// Whether guests may record. `use` is told when they begin and when they end.
+// Whether guests may record. `use` is told when they begin and when they end; it must not
+// call back.
 void Setrecording(bool allowed, std::function<void(bool on)> use);
 
 }  // namespace gui
