@@ -41,7 +41,7 @@ static Queue* openqueue(int64_t limit) {
 
 void Printinit() {
   lineq = openqueue(2048);
-  Kbdq = openqueue(4096);
+  Kbdq = openqueue(kTypedahead);
 }
 
 // What is typed next; nothing at the end of the host's input.

@@ -14,6 +14,10 @@ namespace kern {
 extern Queue* Kbdq;                   // typed bytes that nobody has read yet
 extern std::atomic<bool> Rawconsole;  // no editing and no echo
 
+// What a queue of keys takes before more are lost: some 3000, since each is a block of
+// its own. An input method gives a whole text at once.
+inline constexpr int64_t kTypedahead = 1 << 18;
+
 void Printinit();  // makes the queues
 
 int64_t Readconsole(Buffer buf);  // waits; an empty result is the end of the file

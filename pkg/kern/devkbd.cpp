@@ -94,7 +94,7 @@ void Kbdkey(int32_t rune, bool down) {
 // ---- The device ----
 
 static void kbdinit() {
-  keyq = Qopen(4096, Qcoalesce).release();
+  keyq = Qopen(kTypedahead, Qcoalesce).release();
   Qnoblock(*keyq, true);
 }
 

@@ -48,8 +48,10 @@ TEST_F(Keyboard, AProgramCanHaveTheKeysThemselves) {
   Kbdkey(0, true);
   Kbdkey(-5, true);
   EXPECT_EQ(readsome(fd), std::string_view("ra\0Ra\0r\uF00E\0r\uFFFD\0", 6 + 5 + 5));
-  for (int i = 0; i < 1000; i++) Kbdkey('x', true);  // more than the queue takes
-  EXPECT_LT(readsome(fd).size(), 3000u);
+  for (int i = 0; i < 1000; i++) Kbdkey('x', true);  // a text from an input method
+  EXPECT_EQ(readsome(fd).size(), 3000u);
+  for (int i = 0; i < 5000; i++) Kbdkey('x', true);  // more than the queue takes
+  EXPECT_LT(readsome(fd).size(), 15000u);
   ok(Sysclose(fd));
 
   Kbdkey('b', true);
