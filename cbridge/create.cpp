@@ -188,13 +188,13 @@ GameStatus game_create_v2(const GameConfigV2* config, const char* arguments,
 GameStatus game_destroy(uint64_t game) {
   std::shared_ptr<Entry> entry = removegame(game);
   if (!entry) return GAME_STATUS_INVALID_HANDLE;
-  // The instance is closed whatever the assets say: its tasks may wait for an answer
-  // that now nobody can send.
+  // The instance is closed whatever the others say: its tasks may wait for an answer that now
+  // nobody can send.
   GameStatus status = GAME_STATUS_OK;
-  auto close = [&](auto& part) {
+  auto close = [&](auto&& part) {
     GameStatus end;
     try {
-      Err err = part.Close();
+      Err err = part();
       if (err) report("game_destroy", err.text());
       end = err ? GAME_STATUS_GAME_ERROR : GAME_STATUS_OK;
     } catch (...) {
@@ -202,8 +202,9 @@ GameStatus game_destroy(uint64_t game) {
     }
     if (status == GAME_STATUS_OK) status = end;
   };
-  if (entry->assets) close(*entry->assets);
-  close(*entry->instance);
+  close([&] { return withdrawtables(*entry), Err(); });
+  if (entry->assets) close([&] { return entry->assets->Close(); });
+  close([&] { return entry->instance->Close(); });
   return status;
 }
 

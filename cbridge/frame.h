@@ -15,10 +15,15 @@ namespace cbridge {
 
 using base::Err;
 
+class VoiceTable;
+class CallsTable;
+
 // A running game. Its fields change only on the host's thread.
 struct Entry {
   std::unique_ptr<runtime::Instance> instance;
   std::unique_ptr<runtime::AssetService> assets;  // or none
+  std::shared_ptr<VoiceTable> voice;              // lent by the host, or none
+  std::shared_ptr<CallsTable> calls;              // lent by the host, or none
   uint64_t caps = 0;                              // of the core
   std::string diagnostic;                         // what game_last_error tells
 };
@@ -30,6 +35,9 @@ uint64_t capabilities(const Config& config);
 uint64_t addgame(std::shared_ptr<Entry> entry);  // gives the handle
 std::shared_ptr<Entry> findgame(uint64_t handle);
 std::shared_ptr<Entry> removegame(uint64_t handle);
+
+// The game uses nothing of the host's from here on.
+void withdrawtables(Entry& entry);
 
 // How a call on a game ended. The text becomes the diagnostic; a failure without one
 // leaves the diagnostic as it was.

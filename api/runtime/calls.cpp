@@ -1,0 +1,48 @@
+#include "api/runtime/calls.h"
+
+#include "api/runtime/host_registry.h"
+
+namespace runtime {
+namespace {
+
+HostRegistry<CallsHost>& callshosts() {
+  static auto* all = new HostRegistry<CallsHost>;
+  return *all;
+}
+
+}  // namespace
+
+std::shared_ptr<CallsHost> CurrentCallsHost() { return callshosts().Current(); }
+void SetCallsHost(std::shared_ptr<CallsHost> h) { callshosts().Set(std::move(h)); }
+void RemoveCallsHost(const std::shared_ptr<CallsHost>& h) { callshosts().Remove(h); }
+
+std::string String(PushEnvironment environment) {
+  return environment == PushSandbox      ? "sandbox"
+         : environment == PushProduction ? "production"
+                                         : "none";
+}
+
+std::string String(CallEventKind kind) {
+  constexpr const char* names[] = {"push-token",
+                                   "push",
+                                   "answer",
+                                   "end",
+                                   "hold",
+                                   "mute",
+                                   "dtmf",
+                                   "start",
+                                   "audio-activated",
+                                   "audio-deactivated",
+                                   "reset"};
+  return kind >= CallEventPushToken && kind <= CallEventReset ? names[kind - CallEventPushToken]
+                                                              : "unknown";
+}
+
+std::string CallUUID::String() const {
+  std::string text;
+  for (size_t i = 0; i < bytes.size(); ++i)
+    text += fmt::format("{}{:02X}", i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "", bytes[i]);
+  return text;
+}
+
+}  // namespace runtime
