@@ -4,11 +4,14 @@
 #include <cstdlib>
 #include <fstream>
 #include <map>
+#include <mutex>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <stdexcept>
 
 #include "cbridge/cbridge.h"
 #include "tests/probe/drawings.h"
+#include "tests/probe/phone.h"
 
 namespace probe {
 namespace {
@@ -111,7 +114,10 @@ class Probe : public runtime::Game,
       if (Err err = draw(frame)) log("Draw", {{"error", err.text()}});
     return end("Render");
   }
-  Err Close() override { return log("Close", {{"steps", step_}}); }
+  Err Close() override {
+    phone_.reset();
+    return log("Close", {{"steps", step_}});
+  }
 
   runtime::Host* HostRequests() override { return host_.get(); }
   std::span<runtime::Framebuffer* const> Framebuffers() override { return shown_; }
@@ -132,10 +138,15 @@ class Probe : public runtime::Game,
   }
 
  private:
-  Err log(const char* call, json line) {
+  // From any task.
+  void write(const char* call, json line) {
     line["call"] = call;
+    std::lock_guard lock(logmutex_);
     if (log_.is_open())
       log_ << line.dump(-1, ' ', false, json::error_handler_t::replace) << std::endl;
+  }
+  Err log(const char* call, json line) {
+    write(call, std::move(line));
     return end(call);
   }
 
@@ -153,6 +164,11 @@ class Probe : public runtime::Game,
     if (order.contains("skin")) skinnedmeshes_.push_back(toskinnedmesh(order["skin"]));
     if (order.contains("sound")) sounds_.push_back(tosound(order["sound"]));
     if (Drawing drawing = todrawing(order)) drawings_.push_back(std::move(drawing));
+    if (order.contains("phone"))
+      phone_.emplace(order["phone"] == "answers",
+                     [this](const char* call, json line) { write(call, std::move(line)); });
+    if (order.contains("dial")) phone_->Dial(order["dial"]);
+    if (order.contains("hangup")) phone_->HangUp();
     for (const char* fault : {"fail", "throw"})
       if (order.contains(fault)) faults_[order[fault]] = order;
   }
@@ -187,6 +203,7 @@ class Probe : public runtime::Game,
                        part.W * 4);
   }
 
+  std::mutex logmutex_;
   std::ofstream log_;
   std::multimap<uint64_t, json> orders_;  // by step
   uint64_t step_ = 0;
@@ -198,6 +215,7 @@ class Probe : public runtime::Game,
   std::vector<runtime::SkinnedMesh> skinnedmeshes_;
   std::vector<runtime::GameTexture> textures_;
   std::vector<runtime::AudioEvent> sounds_;
+  std::optional<Phone> phone_;
 };
 
 uint64_t capabilities() {

@@ -19,6 +19,10 @@
 //                           "pixels": [4278190335]}}          pixels 0xAABBGGRR, again and again
 //   {"step": 9, "texture": {"id": 9, "release": true}}
 //   {"step": 3, "sound": {"kind": 1, "sound_id": 1}}          the fields of GameAudioEventV1
+//   {"step": 1, "phone": "answers"}                           takes calls, and sings while their
+//                                                             sound is on; "ignores" only
+//                                                             writes down what comes
+//   {"step": 9, "dial": "+1 555"}, {"step": 99, "hangup": 1}  a call of its own
 //   {"step": 4, "fail": "Render", "text": "out of paint"}     the next such call fails,
 //   {"step": 4, "throw": "Render", "text": "out of paint"}    or throws
 //
