@@ -158,6 +158,7 @@ struct ExternalDisplay {
   bool Connected = false;
   int64_t Width = 0, Height = 0;
   float PixelDensity = 0, DisplayScale = 0;
+  bool operator==(const ExternalDisplay&) const = default;
 };
 
 struct RemoteEvent {

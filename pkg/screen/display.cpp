@@ -209,6 +209,7 @@ void Display::HandleRawInput(std::span<const runtime::RawInput> events) {
       s->handle(e);
     }
   }
+  if (relayout) drawbanner();
   if (relayout && s) s->resized();
 }
 

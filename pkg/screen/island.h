@@ -3,6 +3,7 @@
 // window pixels.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "pkg/screen/layout.h"
@@ -31,8 +32,8 @@ struct island {
 
 std::vector<island> islands(const layout& l);
 
-// With a viewport that pans, the part in sight is marked.
-void drawsliver(painter& p, const island& is, const viewport* v, float d);
+// The handle, with the part in sight marked when the viewport pans.
+void drawsliver(painter& p, const island& is, const viewport& v, float d);
 
 // Where the map of a screen of this size is; empty for an empty one.
 Rectangle pillmap(const island& is, Point size, float d);
@@ -41,8 +42,8 @@ RGBA renderpill(const island& is, float t, const viewport& v, const RGBA& thumb,
 // The pixels of a surface, made smaller.
 RGBA thumbnail(std::span<const uint8_t> px, int64_t sw, int64_t sh, int64_t w, int64_t h);
 
-// ---- banner.cpp: the tile of a cover screen, in the strip from x0 on; empty without room ----
+// The tile of a cover screen, in the strip from x0 on; empty without room.
 Rectangle covertile(const layout& l, int64_t x0, int64_t w);
-void drawtile(painter& p, const island& is, const viewport* v, float d);
+void drawtile(painter& p, const island& is, const viewport& v, float d);
 
 }  // namespace screen

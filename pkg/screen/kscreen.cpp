@@ -67,7 +67,7 @@ Err screen::open() {
   if (!g.size.Y) g.size.Y = usual.Y;
   g.size = {std::min(g.size.X, maxwindow), std::min(g.size.Y, maxwindow)};
 
-  d.host.SetTitle(opts.Title);
+  d.settitle(opts.Title);
   if (!touchdevice()) {
     d.host.SetMinimumSize(minwindow, minwindow);
     d.host.SetWindowSize(uint32_t(g.size.X), uint32_t(g.size.Y));
@@ -92,7 +92,7 @@ void Reconfigure(const Options& options) {
 }
 
 void screen::reconfigure(const Options& o) {
-  if (!o.Title.empty()) d.host.SetTitle(o.Title);
+  if (!o.Title.empty()) d.settitle(o.Title);
   {
     std::lock_guard lock(inmu);
     opts.Scale = o.Scale;

@@ -22,7 +22,7 @@ namespace screen {
 
 // Where a finger on the trackpad began, and the pointer with it; in window pixels.
 struct extanchor {
-  float wx, wy, px, py;
+  Vec finger, ptr;
 };
 
 // The pointer that the screen draws itself, where the host has none over it.
@@ -38,15 +38,16 @@ struct extstate {
 // The pill: a map of a screen that pans, and the fingers on it.
 struct panstate {
   bool open = false;
-  float t = 0;  // from 0, closed, to 1
-  island is;    // that it opened from
-  RGBA thumb;   // the kernel's screen as it was then
+  float t = 0;                     // from 0, closed, to 1
+  island is;                       // that it opened from
+  RGBA thumb;                      // the kernel's screen as it was then
   std::optional<uint32_t> finger;  // the one that is followed
-  bool box = false;                // it began on the map
+  Vec start;                       // where it went down
+  bool box = false;                // on the map
   bool moved = false;
-  std::vector<sample> samples;  // its last positions; the first one is where it began
-  Vec v;                        // of a flung view, in window pixels a second
-  Time flung;                   // when it last moved
+  std::vector<sample> samples;     // its last positions
+  Vec v;                           // of a flung view, in window pixels a second
+  Time flung;                      // when it last moved
 };
 
 // The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
@@ -54,6 +55,14 @@ enum sticky : uint8_t { stickyOff, stickyArmed, stickyLocked };
 struct latch {
   sticky state = stickyOff;
   Time tapped;
+
+  void tap(Time now);
+};
+
+// Modifiers that went down with a key, and go up with it.
+struct modifiers {
+  uint16_t mod = 0;
+  std::vector<uint32_t> keys;
 };
 
 // A finger that went down on the chrome.
@@ -69,8 +78,8 @@ struct chrome {
   bool kbwant = false;                       // the soft keyboard was asked for
   int page = 0;                              // of the key bar
   latch ctrl, alt;
-  uint32_t stickyheld = 0;       // a key that went down with them, and is held; or 0
-  uint16_t stickymod = 0;        // its modifiers
+  modifiers barmods;                         // of the bar's key that is held
+  std::map<uint32_t, modifiers> stickyheld;  // of the host's keys that went down with them
   std::map<uint32_t, chromefinger> fingers;
   uint8_t held = 0;              // bit b: a finger on a selector holds mouse button b
   RGBA img;                      // as it was last drawn
@@ -160,9 +169,11 @@ struct screen {
   void setkeyboard(bool on);                  // asks for the host's soft keyboard
   void updatering(Time now);                  // after all that gestures do
   void hidering();
+  bool chromedown(const Event& event, Time now);  // true: the finger is the chrome's
+  void chromeup(const chromefinger& finger, bool cancelled, Time now);
 
   // ---- keybar.cpp: the keys that soft keyboards lack ----
-  void barkeydown(const barkey& key, Time now);
+  void barkeydown(const barkey& key);
   void barkeyup(const barkey& key);
   bool stickykey(const Event& event);  // true: the key bar's Ctrl or Alt used it
 
@@ -171,7 +182,11 @@ struct screen {
   void drawslivers();
   void panopen(const island& is);
   void pantouch(const Event& event, Time now);
+  void animatepill(int dir);  // 1 opens it, -1 closes it
+  void pillstep(int dir, Time start, float t0, Time now);
   void drawpill();
+  void startfling(Vec speed, Time now);  // in window pixels a second
+  void flingstep(Time now);
 
   // ---- touch.cpp: fingers as a mouse ----
   // A finger that nothing else took. In trackpad mode its position is the pointer's.
@@ -181,8 +196,7 @@ struct screen {
 
   // ---- modes.cpp: what a desktop with a mouse has no use for ----
   void remoteinput(const runtime::RemoteEvent& event, Time now);
-  bool swcursor();  // the screen draws the pointer itself
-  bool padmode();   // fingers move the pointer as on a trackpad
+  bool padmode();  // fingers move the pointer as on a trackpad
   void padstart();
 
   // ---- external.cpp ----
@@ -192,7 +206,8 @@ struct screen {
   void extmouse(Event& event);          // from the window to the external display
   void exttouch(Event& event);          // from the trackpad to the pointer's place
   void extpointer(const Event& event);  // moves ext.ptr
-  void extcursor();                     // draws the pointer where it is now
+  bool swcursor();                      // the screen draws the pointer itself
+  void extcursor();                     // draws it where it is now, or no more
   void paintcursorlocked();             // under mu
 
   // ---- convert.cpp: panels with few greys; countflush and fillsurface under mu ----
@@ -201,6 +216,11 @@ struct screen {
   void fillsurface(uint8_t value);
   void repaintall();  // takes both
 };
+
+// The ring's picture; `frac` of it is full.
+RGBA renderring(float frac, float density);
+// What a device shows whose screen is elsewhere.
+void drawtrackpad(painter& p, const layout& l);
 
 // The process's screen; null until Screeninit has made it. It is never given up.
 screen* get();

@@ -277,6 +277,7 @@ void screen::relayoutlocked() {
   const bool moved = extupdate(in.chrome);
   ch.l = computelayout(in);
   if (std::exchange(ch.pan.open, false)) {
+    anim.stop();
     ch.pan.t = 0;
     ch.pan.finger.reset();
     drawpill();

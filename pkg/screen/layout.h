@@ -62,6 +62,7 @@ layout computelayout(layoutin in);
 
 std::string_view model();  // the device's identifier, where it has one
 
+inline constexpr int kBarPages = 5;
 // Adds the key bar's keys to `out`, and as many of `extra` as fit; returns the others.
 std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector<ctl> extra,
                            std::vector<button>& out);

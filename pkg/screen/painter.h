@@ -74,7 +74,7 @@ int labelfits(std::string_view s, int want, int64_t width);  // the largest size
 
 void copyrgba(runtime::Framebuffer& to, const RGBA& img, Rectangle r);
 // Shows the image, or nothing.
-void show(runtime::Framebuffer& surface, const RGBA& img, int32_t layer, Point at,
+void show(runtime::Framebuffer& surface, const RGBA& img, int32_t layer, float x, float y,
           uint32_t flags = runtime::FramebufferVisible);
 void hide(runtime::Framebuffer& surface, int32_t layer);
 

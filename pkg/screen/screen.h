@@ -142,6 +142,13 @@ struct Display {
   // Whether the window's size is given, so that the kernel's screen may have another.
   bool ownsize() const { return touchdevice() || tv(); }
 
+  std::string Banner() const;  // the line of text over the screen, or nothing
+  void drawbanner();           // after a change of the text or the window
+  void settitle(std::string title);  // the window's
+  // What is in use, as long as it is, and what is news, for a while; either may be empty.
+  // The first joins the window's title, where there is one.
+  void setdeviceindicators(std::string badge, std::string flash);
+
   // The window, in its units, that shows a screen of 1920 x 1080 with `f` window pixels
   // a kernel pixel, or as much of it as fits the desktop.
   Point defaultsizefor(float f, float density) const;
@@ -158,7 +165,10 @@ struct Display {
   const std::array<runtime::Framebuffer*, 8> surfaces{&chrome, &fb,    &ring, &pan,
                                                       &banner, &badge, &menu, &kbd};
 
+  std::mutex bannermu;    // held while the banner is drawn
   mutable std::mutex mu;  // guards the rest
+  std::string bannertext, devicetext;  // the banner shows the first one that there is
+  std::string basetitle, devicebadge;  // what the window's title is made of
   Overlay* overlay = nullptr;
   int64_t pixelw = 0, pixelh = 0;
   float density = 1;
@@ -171,6 +181,7 @@ struct Display {
   pinchtoggle pinchstate;
 
  private:
+  void showtitle();
   void pinch(const runtime::RawInput& event);
   bool recordinsets(const runtime::RawInput& event);  // false: it was none of them
   bool recordmetrics(const runtime::RawInput& event);

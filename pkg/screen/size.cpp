@@ -19,13 +19,6 @@ std::string lower(std::string_view text) {
   return s;
 }
 
-std::string_view trim(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n\v\f";
-  size_t begin = text.find_first_not_of(blanks);
-  if (begin == text.npos) return {};
-  return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
-
 struct Named {
   std::string_view name, label;
   Point size;
@@ -38,6 +31,13 @@ constexpr Named kNamed[] = {
 };
 
 }  // namespace
+
+std::string_view trim(std::string_view text) {
+  constexpr std::string_view blanks = " \t\r\n\v\f";
+  size_t begin = text.find_first_not_of(blanks);
+  if (begin == text.npos) return {};
+  return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
+}
 
 std::optional<int32_t> decimal(std::string_view text) {
   if (text.starts_with('+')) {

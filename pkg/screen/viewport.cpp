@@ -22,6 +22,11 @@ double clampaxis(double o, double view, double size) {
   return std::clamp(o, 0.0, size - view);
 }
 
+bool viewport::pannable() const {
+  const Vec v = view();
+  return size.X > 0 && (double(size.X) > v.x + 0.5 || double(size.Y) > v.y + 0.5);
+}
+
 void viewport::clamp() {
   const Vec v = view();
   ox = clampaxis(ox, v.x, double(size.X));

@@ -24,6 +24,7 @@ struct viewport {
                           // smaller than the view, and centred
 
   Vec view() const;                                // what can be seen at once, in kernel pixels
+  bool pannable() const;                           // the screen is larger than the view
   void clamp();                                    // keeps the view on the screen
   Vec toplan9(double x, double y) const;           // the kernel pixel under a window pixel
   void show(double px, double py, double margin);  // moves as little as brings it in sight

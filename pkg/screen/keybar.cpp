@@ -1,0 +1,201 @@
+// The key bar sits above the soft keyboard and has the keys that this lacks. They go
+// through the same translation as the host's own keyboard, as events of its kind.
+//
+// Its Ctrl and Alt stick: one tap holds them for the next key, wherever that comes from,
+// and a double tap until the next one. The kernel sees them go down just before that key
+// and up after it.
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "pkg/kern/keys.h"
+#include "pkg/screen/kscreen.h"
+
+namespace screen {
+
+using namespace std::chrono_literals;
+using runtime::KeyScancodeMask;
+
+namespace {
+
+constexpr auto keyRepeatDelay = 400ms, keyRepeatEvery = 70ms;
+
+constexpr uint32_t Del = runtime::KeyDelete, Right = KeyScancodeMask | 0x4F, Left = KeyScancodeMask | 0x50,
+                   Down = KeyScancodeMask | 0x51, Up = KeyScancodeMask | 0x52, Home = KeyScancodeMask | 0x4A,
+                   PgUp = KeyScancodeMask | 0x4B, End = KeyScancodeMask | 0x4D, PgDn = KeyScancodeMask | 0x4E,
+                   F1 = runtime::KeyF1;
+constexpr uint32_t LeftCtl = KeyScancodeMask | 0xE0, LeftAlt = KeyScancodeMask | 0xE2, RightAlt = KeyScancodeMask | 0xE6;
+
+constexpr barkey barfixed[] = {{"Esc", runtime::KeyEscape},
+                               {"Tab", runtime::KeyTab},
+                               {"Ctrl", 0, runtime::ModLCtrl},
+                               {"Alt", 0, runtime::ModLAlt},
+                               {"Del", Del}};
+constexpr barkey barpages[kBarPages][4] = {
+    {{"←", Left}, {"↓", Down}, {"↑", Up}, {"→", Right}},
+    {{"Home", Home}, {"End", End}, {"PgUp", PgUp}, {"PgDn", PgDn}},
+    {{"F1", F1}, {"F2", F1 + 1}, {"F3", F1 + 2}, {"F4", F1 + 3}},
+    {{"F5", F1 + 4}, {"F6", F1 + 5}, {"F7", F1 + 6}, {"F8", F1 + 7}},
+    {{"F9", F1 + 8}, {"F10", F1 + 9}, {"F11", F1 + 10}, {"F12", F1 + 11}},
+};
+constexpr barkey barpagekey{.label = "⋯", .page = true};
+constexpr int64_t kKeys = std::size(barfixed) + std::size(barpages[0]) + 1;
+
+bool repeats(uint32_t key) {
+  constexpr uint32_t keys[] = {Del, PgUp, PgDn, Left, Down, Up, Right};
+  return std::ranges::count(keys, key) > 0;
+}
+
+Event keyevent(bool down, uint32_t key, uint16_t mod, bool repeat = false) {
+  return {.Type = down ? EventKeyDown : EventKeyUp, .Key = key, .Mod = mod, .Down = down, .Repeat = repeat};
+}
+
+}  // namespace
+
+std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector<ctl> extra, std::vector<button>& out) {
+  auto pt = [&](float v) { return int64_t(v * in.density + 0.5f); };
+  const int64_t ew = pt(47);
+  auto share = [&] { return (draw::Dx(bar) - ew * std::ssize(extra)) / kKeys; };
+  std::vector<ctl> left;
+  while (!extra.empty() && share() < pt(32)) {
+    left.insert(left.begin(), extra.back());
+    extra.pop_back();
+  }
+
+  int64_t x = bar.Min.X;
+  const int64_t width = std::min(share(), pt(64));
+  auto place = [&](const barkey& key) {
+    out.push_back({ctlBarKey, draw::Rect(x, bar.Min.Y, x + width, bar.Max.Y), key});
+    x += width;
+  };
+  for (const barkey& key : barfixed) place(key);
+  for (const barkey& key : barpages[base::floormod<int>(in.page, kBarPages)]) place(key);
+  place(barpagekey);
+
+  x = bar.Max.X;
+  for (size_t i = extra.size(); i-- > 0; x -= ew) out.push_back({extra[i], draw::Rect(x - ew, bar.Min.Y, x, bar.Max.Y)});
+  return left;
+}
+
+// ---- Ctrl and Alt ----
+
+void latch::tap(Time now) {
+  constexpr auto twice = 350ms;
+  if (state == stickyOff) state = stickyArmed;
+  else if (state == stickyArmed && now - tapped < twice) state = stickyLocked;
+  else state = stickyOff;
+  tapped = now;
+}
+
+namespace {
+
+// The modifiers that stick now, in the order in which they go down.
+modifiers stuck(const screen& s) {
+  modifiers m;
+  if (s.ch.ctrl.state) {
+    m.mod |= runtime::ModLCtrl;
+    m.keys.push_back(LeftCtl);
+  }
+  if (s.ch.alt.state) {
+    const bool mac = s.opts.Mouse == MouseMac;
+    m.mod |= mac ? runtime::ModRAlt : runtime::ModLAlt;
+    m.keys.push_back(mac ? RightAlt : LeftAlt);
+  }
+  return m;
+}
+
+void press(screen& s, const modifiers& m) {
+  for (uint32_t key : m.keys) s.in.key(keyevent(true, key, m.mod));
+}
+
+void release(screen& s, const modifiers& m) {
+  for (size_t i = m.keys.size(); i-- > 0;) s.in.key(keyevent(false, m.keys[i], m.mod));
+}
+
+// The armed ones have had their key.
+void used(screen& s) {
+  for (latch* l : {&s.ch.ctrl, &s.ch.alt})
+    if (l->state == stickyArmed) l->state = stickyOff;
+}
+
+void repeatkey(screen& s, uint32_t key, uint16_t mod, std::chrono::nanoseconds wait) {
+  s.repeat.arm(wait, [&s, key, mod](Time) {
+    s.in.key(keyevent(true, key, mod, true));
+    repeatkey(s, key, mod, keyRepeatEvery);
+  });
+}
+
+void typed(screen& s, base::Rune rune) {
+  const modifiers m = stuck(s);
+  press(s, m);
+  if (m.mod & runtime::ModCtrl) {
+    Event e = keyevent(true, uint32_t('A' <= rune && rune <= 'Z' ? rune + 'a' - 'A' : rune), m.mod);
+    e.ShiftKey = uint32_t(rune);
+    s.in.key(e);
+    e.Type = EventKeyUp;
+    e.Down = false;
+    s.in.key(e);
+  } else {
+    Event e{.Type = EventTextInput};
+    base::appendrune(e.Text, rune);
+    s.in.text(e);
+  }
+  release(s, m);
+  used(s);
+}
+
+}  // namespace
+
+// ---- Keys ----
+
+void screen::barkeydown(const barkey& k) {
+  ch.barmods = stuck(*this);
+  press(*this, ch.barmods);
+  in.key(keyevent(true, k.key, ch.barmods.mod));
+  if (repeats(k.key)) repeatkey(*this, k.key, ch.barmods.mod, keyRepeatDelay);
+  else repeat.stop();
+}
+
+void screen::barkeyup(const barkey& k) {
+  repeat.stop();
+  const modifiers m = std::exchange(ch.barmods, {});
+  in.key(keyevent(false, k.key, m.mod));
+  release(*this, m);
+  used(*this);
+}
+
+// Characters of the host's keyboard come as text; its other keys as keys.
+bool screen::stickykey(const Event& e) {
+  if (e.Type == EventKeyUp) {
+    const auto held = ch.stickyheld.extract(e.Key);
+    if (!held) return false;  // it went down without them
+    in.key(keyevent(false, e.Key, held.mapped().mod));
+    release(*this, held.mapped());
+    return true;
+  }
+  if (!ch.ctrl.state && !ch.alt.state) return false;
+
+  if (e.Type == EventTextInput) {
+    std::string_view text = e.Text;
+    while (!text.empty() && (ch.ctrl.state || ch.alt.state)) {
+      const base::Decoded d = base::decoderune(text);
+      text.remove_prefix(size_t(d.length));
+      if (d.valid) typed(*this, d.rune);
+    }
+    if (!text.empty()) in.text({.Type = EventTextInput, .Text = std::string(text)});
+  } else {
+    const int32_t rune = Keyrune(e.Key, e.Mod, opts.Mouse.value_or(MouseX11)).value_or(0);
+    constexpr int32_t others[] = {kern::Kalt, kern::Kshift, kern::Kctl, kern::Kcaps, kern::Kaltgr, kern::Kmod4};
+    if (std::ranges::count(others, rune)) return false;
+    if (!rune || e.Repeat) return true;
+    const modifiers m = stuck(*this);
+    press(*this, m);
+    in.key(keyevent(true, e.Key, m.mod));
+    ch.stickyheld[e.Key] = m;
+    used(*this);
+  }
+  drawchrome(false);
+  return true;
+}
+
+}  // namespace screen
