@@ -28,19 +28,23 @@ constexpr uint32_t pixel(uint32_t r, uint32_t g, uint32_t b) { return 0xFF000000
 constexpr uint32_t wide5(uint32_t c) { return (c & 31) << 3 | (c & 31) >> 2; }
 constexpr uint32_t wide6(uint32_t c) { return (c & 63) << 2 | (c & 63) >> 4; }
 
-// Writes at(x) for each pixel x from x0 on.
+// Writes at(x) for each pixel x from x0 on. Blocks of a fixed size become vector code.
 template <class F>
 void fill(std::span<uint8_t> to, int64_t x0, F&& at) {
-  for (size_t i = 0; i + 4 <= to.size(); i += 4) base::putle<uint32_t>(&to[i], at(x0++));
+  uint32_t block[16];
+  for (; to.size() >= sizeof block; to = to.subspan(sizeof block), x0 += 16) {
+    for (int i = 0; i < 16; i++) block[i] = at(x0 + i);
+    std::memcpy(to.data(), block, sizeof block);
+  }
+  for (; to.size() >= 4; to = to.subspan(4)) base::putle<uint32_t>(to.data(), at(x0++));
 }
 
 template <int depth>
 void grey(std::span<uint8_t> to, const uint8_t* row, int64_t x0) {
-  constexpr uint32_t most = (1 << depth) - 1;
-  fill(to, x0, [=](int64_t x) {
-    const int64_t bit = x * depth;
-    const uint32_t v = row[bit / 8] >> (8 - depth - bit % 8) & most, g = v * 255 / most;
-    return pixel(g, g, g);
+  constexpr uint32_t most = (1 << depth) - 1, pixels = 8 / depth;  // in a byte
+  fill(to, x0, [=](uint64_t x) {
+    const uint32_t v = row[x / pixels] >> (pixels - 1 - x % pixels) * depth & most;
+    return 0xFF000000 | v * (0xFFFFFF / most);
   });
 }
 
@@ -74,7 +78,10 @@ void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t cha
       return fill(to, x0, [=](int64_t x) { return pixel(row[3 * x], row[3 * x + 1], row[3 * x + 2]); });
     case draw::ABGR32:
     case draw::XBGR32:
-      return fill(to, x0, [=](int64_t x) { return pixel(row[4 * x], row[4 * x + 1], row[4 * x + 2]); });
+      return fill(to, x0, [=](int64_t x) {
+        const uint32_t v = base::le<uint32_t>(row + 4 * x);
+        return pixel(v & 0xFF, v >> 8 & 0xFF, v >> 16 & 0xFF);
+      });
     default:
       std::memcpy(to.data(), row + 4 * x0, to.size());
   }
