@@ -1,0 +1,244 @@
+"""Morvane as a person uses it: the real program, in a real window.
+
+    morvane_test.py MORVANE ROOT.ZIP [unittest options]
+
+Each test starts the program with a data folder of its own. What guest programs
+write into the home is read on the host. Xvfb shows the window, xdotool types, and
+SDL's disk driver writes down what would be heard.
+"""
+
+import array
+import ctypes
+import os
+import pathlib
+import struct
+import subprocess
+import sys
+import tempfile
+import time
+import unittest
+import zipfile
+
+MORVANE, ROOT = (str(pathlib.Path(a).resolve()) for a in sys.argv[1:3])
+LIMIT = 60  # seconds for anything to happen
+
+
+def wait(what, happened):
+    """What happened() gives, as soon as it is true."""
+    end = time.monotonic() + LIMIT
+    while True:
+        result = happened()
+        if result:
+            return result
+        if time.monotonic() > end:
+            raise AssertionError(f"{what}: not in {LIMIT} seconds")
+        time.sleep(0.02)
+
+
+class Session(unittest.TestCase):
+    def setUp(self):
+        self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.home = self.folder / "Morvane/usr/glenda"
+        self.env = {k: v for k, v in os.environ.items() if not k.startswith(("SDL_", "MORVANE_", "GAME_"))}
+        self.env.update(XDG_DATA_HOME=str(self.folder), TMPDIR=str(self.folder), SDL_VIDEO_DRIVER="dummy",
+                        SDL_AUDIO_DRIVER="dummy", SDL_RENDER_DRIVER="software")
+
+    def start(self, *args):
+        p = subprocess.Popen([MORVANE, *args], env=self.env, stderr=subprocess.PIPE, text=True)
+
+        def end():
+            p.kill()
+            p.communicate()
+        self.addCleanup(end)
+        return p
+
+    def finish(self, *args):
+        """The exit status, and what was said."""
+        p = self.start(*args)
+        _, said = p.communicate(timeout=LIMIT)
+        return p.returncode, said
+
+    def guest(self, script, *root):
+        """Runs a script in place of the user's own profile, and ends."""
+        usr = self.folder / "usr"
+        profile = usr / "glenda/lib/profile"
+        profile.parent.mkdir(parents=True, exist_ok=True)
+        (usr / "glenda/tmp").mkdir(exist_ok=True)
+        profile.write_text(script + "\nexit\n")
+        self.assertEqual(self.finish("-usr", str(usr), *root)[0], 0)
+        return usr / "glenda"
+
+
+class CommandLine(Session):
+    def test_says_what_is_wrong(self):
+        damaged = self.folder / "damaged.zip"
+        damaged.write_bytes(b"PK\3\4 and no more")
+        for args, text in {
+            ("-h",): "usage: Morvane",
+            ("-x",): "there is no option -x\nusage: ",
+            (str(damaged),): "Morvane: ",
+            (str(self.folder / "none.zip"),): "no such file",
+            (str(self.folder / "none"),): "no such file",
+            ("-", "/bin/nothing"): "file does not exist: '/bin/nothing'",
+        }.items():
+            with self.subTest(args):
+                status, said = self.finish(*args)
+                self.assertEqual(status, 1)
+                self.assertIn(text, said.lower() if text.islower() else said)
+
+    def test_runs_a_program_and_has_its_status(self):
+        self.assertEqual(self.finish("-", "/bin/echo", "hello")[0], 0)
+        status, said = self.finish("-", "/bin/rc", "-c", "exit wrong")
+        self.assertEqual((status, said.splitlines()[-1]), (1, 'Morvane: exit status "wrong"'))
+        self.assertFalse(list(self.folder.glob("Morvane-tmp-*")))
+
+    def test_boots_from_any_root(self):
+        """The built-in root, the same in an archive and in a folder, start alike."""
+        folder = self.folder / "root"
+        with zipfile.ZipFile(ROOT) as z:
+            for info in z.infolist():
+                z.extract(info, folder)
+                (folder / info.filename).chmod(info.external_attr >> 16 & 0o777 | 0o600)
+        own = folder / "usr/glenda/lib/profile"
+        for root in ("-", ROOT, str(folder)):
+            with self.subTest(root):
+                script = "ls /bin >$home/list; echo $sysname $cputype >$home/names; cat /dev/user >$home/user"
+                if root == str(folder):  # has homes of its own
+                    own.write_text(script + "\nexit\n")
+                    self.assertEqual(self.finish(root)[0], 0)
+                    home = folder / "usr/glenda"
+                else:
+                    home = self.guest(script, root)
+                self.assertIn("/bin/rc\n", (home / "list").read_text())
+                self.assertEqual((home / "names").read_text(), "Morvane arm\n")
+                self.assertEqual((home / "user").read_text(), "glenda")
+
+
+class Window(Session):
+    def setUp(self):
+        super().setUp()
+        read, write = os.pipe()
+        x = subprocess.Popen(["Xvfb", "-displayfd", str(write), "-screen", "0", "1280x900x24", "-noreset", "-nolisten", "tcp"],
+                             pass_fds=[write], stderr=subprocess.DEVNULL)
+        self.addCleanup(x.wait)
+        self.addCleanup(x.terminate)
+        os.close(write)
+        with os.fdopen(read) as display:
+            self.env.update(DISPLAY=":" + display.readline().strip(), SDL_VIDEO_DRIVER="x11",
+                            SDL_FRAMEBUFFER_ACCELERATION="0", LC_ALL="C.UTF-8")
+        self.x("setxkbmap", "de")  # has keys for what is typed below
+
+    def x(self, *command, **options):
+        return subprocess.run(command, env=self.env, check=True, capture_output=True, timeout=LIMIT, **options).stdout
+
+    def boot(self, *args):
+        self.morvane = self.start(*args)
+        self.window = wait("a window", lambda: subprocess.run(
+            ["xdotool", "search", "--onlyvisible", "--name", "^Morvane$"], env=self.env, capture_output=True,
+            text=True).stdout.strip())
+        self.x("xdotool", "windowfocus", "--sync", self.window)
+        # What is typed before the shell's keyboard is there is lost.
+        ready = self.home / "ready"
+        ready.unlink(missing_ok=True)
+        wait("the prompt", lambda: self.type("echo >$home/ready") or time.sleep(0.5) or ready.exists())
+
+    def type(self, line):
+        self.x("xdotool", "type", "--delay", "2", line)
+        self.x("xdotool", "key", "Return")
+
+    def file(self, name, text=None):
+        path = self.home / name
+        return wait(f"{name}: {text!r}", lambda: path.exists() and (
+            path.read_text() if text is None else path.read_text() == text))
+
+    def pixel(self, x, y):
+        """The colour in the window, or '' outside it."""
+        return self.x("import", "-window", self.window, "-crop", f"1x1+{x}+{y}", "-depth", "8", "rgb:-").hex()
+
+    def close(self):
+        """Asks the window to close, as a window manager does."""
+        x = ctypes.CDLL("libX11.so.6")
+        x.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x.XOpenDisplay(self.env["DISPLAY"].encode()))
+        window, protocols, delete = (ctypes.c_ulong(n) for n in (
+            int(self.window), x.XInternAtom(display, b"WM_PROTOCOLS", 0), x.XInternAtom(display, b"WM_DELETE_WINDOW", 0)))
+        # An XClientMessageEvent: type, serial, send_event, display, window, message_type, format, data.
+        event = struct.pack("iLiPLLi5l", 33, 0, 1, 0, window.value, protocols.value, 32, delete.value, 0, 0, 0, 0)
+        x.XSendEvent(display, window, 0, ctypes.c_long(0), event + bytes(192 - len(event)))
+        x.XCloseDisplay(display)
+
+    def size(self):
+        shell = self.x("xdotool", "getwindowgeometry", "--shell", self.window, text=True)
+        values = dict(line.split("=") for line in shell.split())
+        return int(values["WIDTH"]), int(values["HEIGHT"])
+
+    def test_a_session(self):
+        self.boot()
+        with self.subTest("typing and editing"):
+            self.x("xdotool", "type", "echo wrong")
+            self.x("xdotool", "key", "ctrl+u")
+            self.type("echo 'Grüße, \"Plan 9\"' >$home/typed")
+            self.file("typed", 'Grüße, "Plan 9"\n')
+        with self.subTest("Del interrupts the command, not the shell"):
+            self.type("sleep 100; echo no >$home/no")
+            time.sleep(0.3)
+            self.x("xdotool", "key", "Delete")
+            self.type("echo yes >$home/yes")
+            self.file("yes", "yes\n")
+            self.assertFalse((self.home / "no").exists())
+        with self.subTest("the clipboard, both ways"):
+            # xclip stays, to give the text to who asks, and keeps its output open.
+            subprocess.run(["xclip", "-selection", "clipboard"], env=self.env, check=True,
+                           input="from the host é".encode(), stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+            self.type("cat /dev/snarf >$home/snarf")
+            self.file("snarf", "from the host é")
+            self.type("echo -n from the guest >/dev/snarf")
+            wait("the host's clipboard", lambda: subprocess.run(
+                ["xclip", "-o", "-selection", "clipboard"], env=self.env, capture_output=True).stdout == b"from the guest")
+        with self.subTest("another size"):
+            for w, h in (500, 400), (900, 700), (333, 222), (1000, 700):
+                self.x("xdotool", "windowsize", self.window, str(w), str(h))
+            wait("the kernel's screen in the new size", lambda: self.size() == (1000, 700) and
+                 self.pixel(2, 2) == self.pixel(997, 697) == "444488" and self.pixel(500, 600) == "ffffff")
+        with self.subTest("drawing with the mouse"):
+            self.type("paint")
+            wait("an empty picture", lambda: self.pixel(2, 2) == "ffffff")
+            self.x("xdotool", "mousemove", "--window", self.window, "100", "300", "mousedown", "1")
+            for x in range(120, 420, 20):
+                self.x("xdotool", "mousemove", "--window", self.window, str(x), "300")
+            self.x("xdotool", "mouseup", "1")
+            wait("a line", lambda: self.pixel(250, 300) == "000000")
+            self.x("xdotool", "key", "Delete")
+            wait("the console again", lambda: self.pixel(2, 2) == "444488")
+        with self.subTest("closing"):
+            self.close()
+            self.assertEqual(self.morvane.wait(LIMIT), 0)
+
+    def test_settings_are_kept(self):
+        self.boot()
+        self.type("echo size 640 480 >/dev/termctl")
+        wait("the new size", lambda: self.size() == (640, 480))
+        self.type("echo save >/dev/termctl; echo >$home/saved")
+        self.file("saved")
+        self.type("exit")
+        self.assertEqual(self.morvane.wait(LIMIT), 0)
+        self.boot()
+        self.assertEqual(self.size(), (640, 480))
+
+
+class Sound(Session):
+    def test_a_tone_is_heard(self):
+        heard = self.folder / "heard"
+        self.env.update(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(heard))
+        self.assertEqual(self.finish("-", "/bin/rc", "-c", "bind -a '#A' /dev; tone 1000 1")[0], 0)
+        left = array.array("f", heard.read_bytes()[: heard.stat().st_size // 8 * 8])[::2]
+        loud = [i for i, v in enumerate(left) if abs(v) > 0.01]
+        self.assertTrue(loud, "silence")
+        tone = left[loud[0]:loud[-1]]
+        self.assertAlmostEqual(len(tone) / 44100, 1, delta=0.05)
+        rises = sum(a < 0 <= b for a, b in zip(tone, tone[1:]))
+        self.assertAlmostEqual(rises / (len(tone) / 44100), 1000, delta=5)
+
+
+if __name__ == "__main__":
+    unittest.main(argv=[sys.argv[0], *sys.argv[3:]], verbosity=2)
