@@ -35,6 +35,9 @@ UNUSED(game_audio_events_v1, uint64_t, GameAudioEventV1*, uint32_t, uint32_t*)
 UNUSED(game_audio_service_initialize_v1, uint64_t, const char*, uint32_t)
 UNUSED(game_audio_service_suspend_v1, uint64_t, uint32_t)
 UNUSED(game_audio_service_reopen_v1, uint64_t)
+UNUSED(game_asset_open_v1, uint64_t, uint32_t, GameAssetInfoV1*, uint64_t*)
+UNUSED(game_asset_read_v1, uint64_t, uint64_t, uint8_t*, uint32_t, uint32_t*)
+UNUSED(game_asset_close_v1, uint64_t, uint64_t)
 
 namespace game_runtime {
 namespace {

@@ -68,6 +68,20 @@ bool OpenWindow(Host& host) {
   return SetViewport(host, host.game ? host.viewport : WantedViewport(host));
 }
 
+// The core's pictures: it reads the files itself, or leaves them to us.
+bool StartPictures(Host& host) {
+  host.textures = std::make_unique<TextureStore>(host.renderer);
+  host.commands = std::make_unique<CommandRenderer>(host.renderer, host.game, host.agreed.core,
+                                                    *host.textures);
+  if (host.Core(GAME_CAPABILITY_ASSETS)) {
+    host.textures->SetAssetLoader([game = host.game](uint32_t id) { return ReadAsset(game, id); });
+    return true;
+  }
+  Err err = host.textures->LoadManifest(Environment("GAME_ASSET_ROOT"));
+  if (err) fmt::print(stderr, "Asset setup failed: {}\n", err.text());
+  return !err;
+}
+
 // Everything between the window and the first frame.
 bool StartGame(Host& host) {
   bool headless = host.game;
@@ -77,6 +91,7 @@ bool StartGame(Host& host) {
     Trouble("SDL_StartTextInput");
   if (host.Core(GAME_CAPABILITY_FRAMEBUFFERS))
     host.framebuffers = std::make_unique<FramebufferStore>(host.renderer);
+  if (!StartPictures(host)) return false;
   host.sound.Start(host.game, host.agreed.core, host.sound_manifest);
 
   if (headless) {
@@ -91,6 +106,8 @@ void ShutDown(Host& host) {
   if (host.game) host.Check(game_destroy(host.game), "game_destroy");
   host.applier.reset();
   host.framebuffers.reset();
+  host.commands.reset();
+  host.textures.reset();
   SDL_DestroyRenderer(host.renderer);
   SDL_DestroyWindow(host.window);
   SDL_Quit();

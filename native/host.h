@@ -15,7 +15,9 @@
 #include "native/geometry.h"
 #include "native/raw_batch.h"
 #include "native/remote.h"
+#include "native/render_commands.h"
 #include "native/sound.h"
+#include "native/texture_store.h"
 
 namespace game_runtime {
 
@@ -39,6 +41,8 @@ struct Host {
   RemoteQueue remote;
   std::unique_ptr<HostRequestApplier> applier;     // when the core makes requests
   std::unique_ptr<FramebufferStore> framebuffers;  // when it has some
+  std::unique_ptr<TextureStore> textures;
+  std::unique_ptr<CommandRenderer> commands;
 
   int status = 0;       // the core's, when it quits
   bool failed = false;  // then the exit status is 1

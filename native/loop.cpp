@@ -19,7 +19,6 @@
 #include "native/closing.h"
 #include "native/pixels.h"
 #include "native/platform.h"
-#include "native/render_commands.h"
 
 namespace game_runtime {
 
@@ -129,6 +128,9 @@ void Loop::Dispatch(const SDL_Event& event) {
       break;
     case SDL_EVENT_RENDER_DEVICE_RESET:
       if (host_.framebuffers) host_.framebuffers->Recreate();
+      host_.commands->Recreate();
+      if (Err err = host_.textures->RecreateGameTextures())
+        fmt::print(stderr, "{}\n", err.text());
       redraw_ = true;
       break;
     default:
@@ -248,7 +250,8 @@ bool Loop::Draw(bool present) {
     return false;
   }
   if (host_.framebuffers && !host_.framebuffers->Draw()) return false;
-  if (!DrawCommands(host_.renderer, host_.game, &command_count_)) return false;
+  if (host_.Both(UsesGameTextures) && !TakeGameTextures(host_.game, *host_.textures)) return false;
+  if (!host_.commands->DrawCommands(&command_count_)) return false;
   if (!present) return true;
   // SDL blackens what lies outside the viewport, but framebuffers have the whole window.
   std::optional<PixelCoordinates> whole;
