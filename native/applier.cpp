@@ -62,13 +62,6 @@ std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-GameRawInputV1& AddAnswer(RawInputBatch& batch, uint32_t kind, uint32_t id, uint32_t flags = 0) {
-  GameRawInputV1& answer = batch.Add(kind, SDL_GetTicksNS());
-  answer.request_id = id;
-  answer.flags = flags;
-  return answer;
-}
-
 // Keyboards that correct what is typed would spoil commands.
 bool StartTextInput(SDL_Window* window, bool plain) {
   SDL_PropertiesID wanted = plain ? SDL_CreateProperties() : 0;
@@ -85,7 +78,10 @@ bool StartTextInput(SDL_Window* window, bool plain) {
 }  // namespace
 
 HostRequestApplier::HostRequestApplier(SDL_Window* window, uint64_t capabilities)
-    : window_(window), capabilities_(capabilities), kept_(Has(GAME_CAPABILITY_PINCH)) {}
+    : window_(window),
+      capabilities_(capabilities),
+      kept_(Has(GAME_CAPABILITY_PINCH)),
+      dialogs_(SdlFolderDialog) {}
 
 HostRequestApplier::~HostRequestApplier() {
   if (window_) pointer_.Reset();
@@ -200,6 +196,17 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
       break;
     case GAME_REQUEST_READBACK:
       Readback(request, batch);
+      break;
+    case GAME_REQUEST_CHOOSE_FOLDER: {
+      bool hidden = SDL_GetWindowFlags(window_) & SDL_WINDOW_HIDDEN;
+      dialogs_.ChooseFolder(request.request_id, hidden ? nullptr : window_, payload, batch);
+      break;
+    }
+    case GAME_REQUEST_CREATE_BOOKMARK:
+      dialogs_.CreateBookmark(request.request_id, payload, batch);
+      break;
+    case GAME_REQUEST_RESOLVE_BOOKMARK:
+      dialogs_.ResolveBookmark(request.request_id, payload, batch);
       break;
     case GAME_REQUEST_SET_REMOTE_MENU:
       SetRemoteMenuToSystem(request.value);

@@ -15,6 +15,7 @@
 
 #include "api/include/game_api.h"
 #include "native/cursor.h"
+#include "native/file_dialogs.h"
 #include "native/kept_requests.h"
 #include "native/raw_batch.h"
 #include "native/sdl_ptr.h"
@@ -38,9 +39,13 @@ class HostRequestApplier {
   void SetInsetsInjector(std::function<void(const GameRawInputV1&)> injector) {
     insets_injector_ = std::move(injector);
   }
+  void SetFolderDialog(FolderDialog dialog) { dialogs_.SetDialog(std::move(dialog)); }
 
   // Takes all requests of the core and applies or keeps them; false when the core fails.
   bool Drain(uint64_t game, RawInputBatch& batch);
+
+  // Adds the answers that have come in the meantime.
+  void CollectAnswers(RawInputBatch& batch) { dialogs_.Collect(batch); }
 
   // Applies what was kept and can be done now; gives their number.
   size_t ApplyKept(RawInputBatch& batch);
@@ -75,6 +80,7 @@ class HostRequestApplier {
   uint64_t capabilities_;
   PointerShape pointer_;
   KeptHostRequests kept_;
+  FileDialogService dialogs_;
   ReadPixels readback_;
   std::function<void(const GameRawInputV1&)> insets_injector_;
 

@@ -12,6 +12,8 @@
 namespace game_runtime {
 namespace {
 
+constexpr std::chrono::milliseconds kScriptedDialogDelay{200};
+
 void DescribeWindow(SDL_Window* window, GameConfigV2& config) {
   int w = 0, h = 0;
   SDL_GetWindowSize(window, &w, &h);
@@ -72,8 +74,12 @@ bool CreateGame(Host& host) {
   }
   if (!host.Check(status, what)) return false;
   if (!host.game) return host.Fail();
-  if (DrainsHostRequests(host.agreed.core))
+  if (DrainsHostRequests(host.agreed.core)) {
     host.applier = std::make_unique<HostRequestApplier>(host.window, host.agreed.host);
+    std::string script = Environment("GAME_HOST_FOLDER_DIALOG_RESULT");
+    if (host.agreed.automation && !script.empty())
+      host.applier->SetFolderDialog(ScriptedFolderDialog(script, kScriptedDialogDelay));
+  }
   return true;
 }
 

@@ -32,6 +32,7 @@ class Headless {
       while (SDL_PollEvent(&event)) AppEvent(event);
       if (ended_) fmt::print(stderr, "The app ended before a window scene connected\n");
       if (ended_ || host_.failed) return false;
+      if (host_.applier) host_.applier->CollectAnswers(host_.batch);
       if (host_.applier && !host_.DrainRequests()) {
         if (!host_.failed)
           fmt::print(stderr,

@@ -104,6 +104,7 @@ bool StartGame(Host& host) {
 
 void ShutDown(Host& host) {
   if (host.game) host.Check(game_destroy(host.game), "game_destroy");
+  host.sound.Close();
   host.applier.reset();
   host.framebuffers.reset();
   host.commands.reset();

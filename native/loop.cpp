@@ -58,6 +58,7 @@ void Loop::Run() try {
 }
 
 void Loop::Frame() {
+  if (host_.applier) host_.applier->CollectAnswers(host_.batch);
   TakeEvents();
   if (running_) ReplayRequests("for the foreground");
   if (running_) input_.Steer(host_.window);
@@ -209,15 +210,18 @@ bool Loop::Step() {
          (!host_.applier || host_.DrainRequests());
 }
 
-// The core may keep only so many sounds, so they are taken even when nobody plays them here.
+// The core may keep only so many sounds, so they are taken even when it plays them itself.
 bool Loop::TakeSounds() {
   uint32_t count = 0;
   GameStatus status = game_audio_events_v1(host_.game, nullptr, 0, &count);
   if (status != GAME_STATUS_BUFFER_TOO_SMALL)
     return host_.Check(status, "game_audio_events_v1(query)");
   std::vector<GameAudioEventV1> sounds(count);
-  return host_.Check(game_audio_events_v1(host_.game, sounds.data(), count, &count),
-                     "game_audio_events_v1(copy)");
+  if (!host_.Check(game_audio_events_v1(host_.game, sounds.data(), count, &count),
+                   "game_audio_events_v1(copy)"))
+    return false;
+  host_.sound.Play(sounds);
+  return true;
 }
 
 // ---- pictures ----

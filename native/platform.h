@@ -4,6 +4,11 @@
 
 #include <SDL3/SDL.h>
 
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
 namespace game_runtime {
 
 bool LaunchedInBackground();
@@ -19,5 +24,19 @@ void ResumeEventPump();
 // Whether the system takes this event for itself, as a television does with its remote.
 bool RemoteFiltersEvent(const SDL_Event& event);
 void SetRemoteMenuToSystem(bool to_system);
+
+// Some systems let a program use a folder that the user has chosen only while it runs. A
+// bookmark, kept by the program, gives the folder back to the next run.
+struct BookmarkResult {
+  enum Status { kDone, kNotNeeded, kFailed };
+  Status status = kFailed;
+  std::vector<uint8_t> bookmark;
+  std::string path;     // of a bookmark resolved
+  bool stale = false;   // it should be made anew
+  std::string message;  // what went wrong, if the system says so
+};
+BookmarkResult CreateFolderBookmark(const std::string& path);
+BookmarkResult ResolveFolderBookmark(std::span<const uint8_t> bookmark);
+void StopFolderBookmarkAccess();  // of all that were resolved
 
 }  // namespace game_runtime

@@ -1,5 +1,5 @@
-// A desktop starts programs with a window, never sends them to the background, and has no
-// remote control.
+// A desktop starts programs with a window, never sends them to the background, has no remote
+// control, and lets a program return to any folder.
 
 #include "native/platform.h"
 
@@ -12,5 +12,11 @@ bool PumpPlatform(double) { return false; }
 void ResumeEventPump() {}
 bool RemoteFiltersEvent(const SDL_Event&) { return false; }
 void SetRemoteMenuToSystem(bool) {}
+
+BookmarkResult CreateFolderBookmark(const std::string&) { return {BookmarkResult::kNotNeeded}; }
+BookmarkResult ResolveFolderBookmark(std::span<const uint8_t>) {
+  return {BookmarkResult::kNotNeeded};
+}
+void StopFolderBookmarkAccess() {}
 
 }  // namespace game_runtime

@@ -7,6 +7,8 @@
 
 #include "native/raw_batch.h"
 
+#include <SDL3/SDL.h>
+
 #include <algorithm>
 
 namespace game_runtime {
@@ -98,6 +100,14 @@ void RawInputBatch::DropOldest(uint32_t kind, size_t limit) {
     excess -= drop;
     return drop;
   });
+}
+
+GameRawInputV1& AddAnswer(RawInputBatch& batch, uint32_t kind, uint32_t request_id,
+                          uint32_t flags) {
+  GameRawInputV1& answer = batch.Add(kind, SDL_GetTicksNS());
+  answer.request_id = request_id;
+  answer.flags = flags;
+  return answer;
 }
 
 GameStatus SubmitRawInputBatch(const RawInputBatch& batch, const SubmitRawInput& submit,

@@ -44,6 +44,10 @@ class RawInputBatch {
   size_t threshold_ = 0;
 };
 
+// Answers a request of the core, now.
+GameRawInputV1& AddAnswer(RawInputBatch& batch, uint32_t kind, uint32_t request_id,
+                          uint32_t flags = 0);
+
 using SubmitRawInput = std::function<GameStatus(const GameRawInputV1* records, uint32_t count,
                                                 const uint8_t* payload, uint32_t payload_bytes)>;
 
