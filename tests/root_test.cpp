@@ -280,13 +280,17 @@ TEST_F(Root, RawKeysComeOneByOne) {
 
 constexpr uint32_t white = 0xFFFFFF, black = 0;
 
-// Whether a pixel gets a colour, while something is done again and again.
+// Whether a pixel gets a colour on a white ground (a new window is black for a moment),
+// while something is done again and again.
 template <class F>
 bool becomes(int x, int y, uint32_t colour, F again) {
+  auto is = [x](int y, uint32_t colour) {
+    return base::le<uint32_t>(&pixels.bytes[y * pixels.stride + 4 * x]) << 8 == colour << 8;
+  };
   for (int ms = 0; ms < 10000; ms++) {
     {
       std::lock_guard lock(mu);
-      if (base::le<uint32_t>(&pixels.bytes[y * pixels.stride + 4 * x]) << 8 == colour << 8) return true;
+      if (is(y, colour) && is(y + 50, white)) return true;
     }
     again();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -35,8 +35,7 @@ class Canvas {
   }
   void show() {
     put('v');
-    ::write(data_, messages_);
-    messages_.clear();
+    send();
   }
 
  private:
@@ -57,6 +56,7 @@ class Canvas {
   // Adds a message: its code and its fields, least significant byte first.
   template <class... T>
   void put(char code, const T&... fields) {
+    if (messages_.size() > 8192) send();
     messages_ += code;
     (add(fields), ...);
   }
@@ -64,6 +64,11 @@ class Canvas {
   void add(T v) { messages_.append(reinterpret_cast<const char*>(&v), sizeof v); }
   void add(Point p) { add(int32_t(p.X)), add(int32_t(p.Y)); }
   void add(Rectangle r) { add(r.Min), add(r.Max); }
+
+  void send() {
+    ::write(data_, messages_);
+    messages_.clear();
+  }
 
   int ctl_, data_;
   Rectangle screen_;
