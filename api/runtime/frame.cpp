@@ -6,6 +6,7 @@
 
 #include "api/runtime/frame.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace runtime {
@@ -30,24 +31,29 @@ RenderCommand textured(RenderKind kind, int32_t layer, uint32_t texture, float s
           .SourceH = sh};
 }
 
+bool in(uint64_t first, uint64_t count, size_t size) { return first + count <= size; }
+
+// Whether the command's indices are there, and name vertices that it has.
+bool indexed(const RenderCommand& c, const RenderTables& t, uint32_t vertices) {
+  if (!in(c.FirstIndex, c.IndexCount, t.Indices.size())) return false;
+  auto first = t.Indices.begin() + c.FirstIndex;
+  return std::all_of(first, first + c.IndexCount, [=](uint32_t i) { return i < vertices; });
+}
+
 // Whether the command names a mesh that was handed over, and brings all of its joints.
-bool jointed(const RenderCommand& c, const RenderTables& t, const MeshShapes& shapes) {
+bool skinned(const RenderCommand& c, const RenderTables& t, const MeshShapes& shapes) {
   auto mesh = shapes.find(c.Mesh);
-  return mesh != shapes.end() && c.JointCount >= mesh->second.joints &&
-         c.JointCount <= MaxPaletteJoints &&
-         uint64_t(c.FirstJoint) + c.JointCount <= t.Palettes.size();
+  return mesh != shapes.end() && indexed(c, t, mesh->second.vertices) &&
+         c.JointCount >= mesh->second.joints && c.JointCount <= MaxPaletteJoints &&
+         in(c.FirstJoint, c.JointCount, t.Palettes.size());
 }
 
 // Whether the command finds all that its kind needs.
 bool complete(const RenderCommand& c, const RenderTables& t, const MeshShapes& shapes) {
-  auto in = [](uint64_t first, uint64_t count, const auto& table) {
-    return first + count <= table.size();
-  };
-  bool vertices = in(c.First, c.Count, t.Vertices);
-  bool indices = in(c.FirstIndex, c.IndexCount, t.Indices);
+  bool vertices = in(c.First, c.Count, t.Vertices.size());
   bool depths = t.Depths.size() == t.Vertices.size();
   bool attributes = t.Attributes.size() == t.Vertices.size();
-  bool placed = in(c.Body, 1, t.BodyParams) && in(c.View, 1, t.Views) && c.Cull <= 1;
+  bool placed = in(c.Body, 1, t.BodyParams.size()) && in(c.View, 1, t.Views.size()) && c.Cull <= 1;
   switch (c.Kind) {
     case RenderTriangles:
       return vertices;
@@ -56,11 +62,11 @@ bool complete(const RenderCommand& c, const RenderTables& t, const MeshShapes& s
     case RenderDepthMesh:
       return vertices && depths && attributes;
     case RenderDepthMeshIndexed:
-      return vertices && depths && attributes && indices;
+      return vertices && depths && attributes && indexed(c, t, c.Count);
     case RenderDepthBodyMesh:
-      return in(c.First, c.Count, t.BodyVertices) && indices && placed;
+      return placed && in(c.First, c.Count, t.BodyVertices.size()) && indexed(c, t, c.Count);
     case RenderDepthSkinnedMesh:
-      return jointed(c, t, shapes) && indices && placed;
+      return placed && skinned(c, t, shapes);
     default:
       return false;
   }

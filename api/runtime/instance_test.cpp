@@ -290,6 +290,8 @@ TEST(Frame, PiecesOfGeometryShareTheTables) {
   body.JointCount = 2, body.Mesh = 4;
   EXPECT_TRUE(frame.Geometry(body, deep)) << "a mesh that nobody handed over";
   body.Mesh = 3;
+  mesh.Count = 2;
+  EXPECT_TRUE(frame.Geometry(mesh, deep)) << "with an index past its vertices";
   EXPECT_EQ(frame.Commands().size(), 4u);
   EXPECT_FALSE(frame.Geometry(body, deep));
 }
