@@ -208,6 +208,10 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
     case GAME_REQUEST_RESOLVE_BOOKMARK:
       dialogs_.ResolveBookmark(request.request_id, payload, batch);
       break;
+    case GAME_REQUEST_SET_SURFACE_DISPLAY:
+      if (surface_display_ && request.value > 0)
+        surface_display_(uint32_t(request.value), request.width);
+      break;
     case GAME_REQUEST_SET_REMOTE_MENU:
       SetRemoteMenuToSystem(request.value);
       break;
@@ -265,6 +269,10 @@ void HostRequestApplier::Inject(std::span<const uint8_t> bytes) {
     case GAME_RAW_REMOTE:
       if (insets_injector_) insets_injector_(record);
       return;
+    case GAME_RAW_SYSTEM_THEME:
+      if (!insets_injector_) return;
+      insets_injector_(record);
+      break;
     case GAME_RAW_CLOSE_REQUESTED:
       if (!PushCloseRequest(window_))
         fmt::print(stderr, "SDL_PushEvent(injected close) failed: {}\n", SDL_GetError());
@@ -289,9 +297,12 @@ void HostRequestApplier::Readback(const GameHostRequestV1& request, RawInputBatc
   uint64_t bytes = uint64_t(request.width) * request.height * 4;
   bool fits = request.width - 1 < kMaxReadbackSide && request.height - 1 < kMaxReadbackSide &&
               bytes <= GAME_TRANSFER_MAX_PAYLOAD_BYTES;
+  bool external =
+      request.flags & GAME_READBACK_EXTERNAL_DISPLAY && Has(GAME_CAPABILITY_EXTERNAL_DISPLAY);
+  const ReadPixels& readback = external ? external_readback_ : readback_;
   SDL_Rect rect{request.x, request.y, int(request.width), int(request.height)};
   std::vector<uint8_t> pixels;
-  if (!fits || !readback_ || !readback_(rect, pixels) || pixels.size() != bytes) {
+  if (!fits || !readback || !readback(rect, pixels) || pixels.size() != bytes) {
     AddAnswer(batch, GAME_RAW_READBACK, request.request_id, GAME_RAW_FLAG_FAILED);
     return;
   }

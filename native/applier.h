@@ -35,7 +35,13 @@ class HostRequestApplier {
   void SetWindow(SDL_Window* window) { window_ = window; }
   void SetBackground(bool background) { background_ = background; }
   void SetReadback(ReadPixels readback) { readback_ = std::move(readback); }
-  // Takes the injected records that no event can carry.
+  // The same for the window on another display.
+  void SetExternalReadback(ReadPixels readback) { external_readback_ = std::move(readback); }
+  // Shows a framebuffer on another display, or with display 0 in the window again.
+  void SetSurfaceDisplay(std::function<void(uint32_t surface, uint32_t display)> show) {
+    surface_display_ = std::move(show);
+  }
+  // Takes the injected records that no event can carry, and themes before their event.
   void SetInsetsInjector(std::function<void(const GameRawInputV1&)> injector) {
     insets_injector_ = std::move(injector);
   }
@@ -81,7 +87,8 @@ class HostRequestApplier {
   PointerShape pointer_;
   KeptHostRequests kept_;
   FileDialogService dialogs_;
-  ReadPixels readback_;
+  ReadPixels readback_, external_readback_;
+  std::function<void(uint32_t, uint32_t)> surface_display_;
   std::function<void(const GameRawInputV1&)> insets_injector_;
 
   std::vector<GameHostRequestV1> requests_;  // kept for their memory

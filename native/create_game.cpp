@@ -80,7 +80,7 @@ bool CreateGame(Host& host) {
     if (host.agreed.automation && !script.empty())
       host.applier->SetFolderDialog(ScriptedFolderDialog(script, kScriptedDialogDelay));
   }
-  return true;
+  return host.telephony.Connect(host.game, host.agreed) || host.Fail();
 }
 
 }  // namespace game_runtime

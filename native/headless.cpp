@@ -55,6 +55,7 @@ class Headless {
       case SDL_EVENT_TERMINATING:
         // The system may not let the program run on to its ordinary end.
         ended_ = true;
+        host_.telephony.StopScript();
         if (host_.game) host_.Check(game_destroy(host_.game), "game_destroy");
         host_.game = 0;
         break;

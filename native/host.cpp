@@ -71,8 +71,8 @@ bool OpenWindow(Host& host) {
 // The core's pictures: it reads the files itself, or leaves them to us.
 bool StartPictures(Host& host) {
   host.textures = std::make_unique<TextureStore>(host.renderer);
-  host.commands = std::make_unique<CommandRenderer>(host.renderer, host.game, host.agreed.core,
-                                                    *host.textures);
+  host.commands =
+      std::make_unique<CommandRenderer>(host.renderer, host.game, host.agreed.core, *host.textures);
   if (host.Core(GAME_CAPABILITY_ASSETS)) {
     host.textures->SetAssetLoader([game = host.game](uint32_t id) { return ReadAsset(game, id); });
     return true;
@@ -103,6 +103,7 @@ bool StartGame(Host& host) {
 }
 
 void ShutDown(Host& host) {
+  host.telephony.StopScript();
   if (host.game) host.Check(game_destroy(host.game), "game_destroy");
   host.sound.Close();
   host.applier.reset();
@@ -127,6 +128,7 @@ int RunHost(int argc, char** argv) {
   if (!CheckAbi()) return 1;
 
   Host host{.agreed = Negotiate()};
+  host.telephony.Start(host.agreed);
   for (char* argument : std::span(argv, argc)) host.arguments.append(argument).push_back('\0');
   ConfigureCloseHandling(BridgeDecidesClose(host.agreed.core));
   if (!StartSdl(host)) {

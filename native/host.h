@@ -17,6 +17,7 @@
 #include "native/remote.h"
 #include "native/render_commands.h"
 #include "native/sound.h"
+#include "native/telephony.h"
 #include "native/texture_store.h"
 
 namespace game_runtime {
@@ -36,6 +37,7 @@ struct Host {
   uint64_t game = 0;  // the core's handle
 
   Sound sound;
+  Telephony telephony;
   PauseState pause{false};  // a desktop window goes on without the focus
   RawInputBatch batch;
   RemoteQueue remote;

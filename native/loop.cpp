@@ -29,19 +29,31 @@ Loop::Loop(Host& host)
       source_(host.game),
       input_(host.agreed.core, host.agreed.host),
       clock_(StepClock::Clock::now()),
+      reporters_(host),
       awaits_foreground_(host.agreed.background_launch) {
   gAppEvents = [this](const SDL_Event& event) { AppEvent(event); };
   if (!host_.applier) return;
   host_.applier->SetReadback([this](const SDL_Rect& rect, std::vector<uint8_t>& pixels) {
     return Draw(false) && ReadWindowPixels(host_.renderer, rect, pixels);
   });
-  host_.applier->SetInsetsInjector([this](const GameRawInputV1& record) {
-    if (record.kind == GAME_RAW_REMOTE && host_.Both(SendsRemote)) host_.remote.Inject(record);
-  });
+  host_.applier->SetInsetsInjector(
+      [this](const GameRawInputV1& record) { reporters_.Inject(record); });
+  if (host_.framebuffers && host_.Both(SendsExternalDisplays)) {
+    host_.framebuffers->SetCopyObserver(
+        [this](const auto&... copied) { external_.Copy(source_, copied...); });
+    host_.applier->SetSurfaceDisplay(
+        [this](uint32_t surface, uint32_t display) { ShowExternally(surface, display); });
+    host_.applier->SetExternalReadback([this](const SDL_Rect& rect, std::vector<uint8_t>& pixels) {
+      return external_.Readback(rect, pixels);
+    });
+  }
   ReplayRequests("while headless");
 }
 
-Loop::~Loop() { gAppEvents = nullptr; }
+Loop::~Loop() {
+  gAppEvents = nullptr;
+  if (host_.framebuffers) host_.framebuffers->SetCopyObserver(nullptr);
+}
 
 void Loop::Run() try {
   if (host_.agreed.background_launch) {
@@ -64,6 +76,8 @@ void Loop::Frame() {
   if (running_) input_.Steer(host_.window);
   host_.remote.Drain(host_.batch);
   if (running_) FitViewport();
+  if (running_) Need(reporters_.Poll());
+  if (external_.Shown() && !reporters_.FindDisplay(external_.Display())) ShowExternally(0, 0);
   Steps();
   if (!running_) return;
 
@@ -97,6 +111,7 @@ void Loop::TranslateRaw(const SDL_Event& event) {
   if (touch) TranslateTouchEvent(event, host_.window, touches_, host_.batch);
   if (host_.Both(SendsTextEditing)) TranslateTextEditing(event, host_.window, host_.batch);
   if (host_.Both(SendsPinch)) TranslatePinch(event, host_.window, host_.batch);
+  reporters_.Translate(event);
 }
 
 void Loop::Dispatch(const SDL_Event& event) {
@@ -130,8 +145,7 @@ void Loop::Dispatch(const SDL_Event& event) {
     case SDL_EVENT_RENDER_DEVICE_RESET:
       if (host_.framebuffers) host_.framebuffers->Recreate();
       host_.commands->Recreate();
-      if (Err err = host_.textures->RecreateGameTextures())
-        fmt::print(stderr, "{}\n", err.text());
+      if (Err err = host_.textures->RecreateGameTextures()) fmt::print(stderr, "{}\n", err.text());
       redraw_ = true;
       break;
     default:
@@ -181,6 +195,19 @@ void Loop::FitViewport() {
   Need(SetViewport(host_, wanted) &&
        host_.SendLifecycle(GAME_LIFECYCLE_VIEWPORT_CHANGED, "game_lifecycle(viewport)", wanted));
   redraw_ = true;
+}
+
+// Without such a display the surface is in the window again.
+void Loop::ShowExternally(uint32_t surface, uint32_t display) {
+  external_.Hide();
+  host_.framebuffers->ShowElsewhere(0);
+  redraw_ = true;
+  const ExternalDisplayInfo* found = reporters_.FindDisplay(display);
+  if (!found || !external_.Show(surface, *found)) return;
+  host_.framebuffers->ShowElsewhere(surface);
+  if (const GameFramebufferInfoV1* info = host_.framebuffers->Info(surface))
+    external_.Copy(source_, *info, info->generation,
+                   {0, 0, int32_t(info->width), int32_t(info->height)});
 }
 
 // ---- steps ----
@@ -234,6 +261,7 @@ bool Loop::Changed() {
     changed |= host_.framebuffers->Sync(source_, ok);
     if (!ok) Need(host_.Check(GAME_STATUS_INTERNAL_ERROR, "framebuffer sync"));
   }
+  if (external_.Shown() && external_.Dirty()) external_.Render(true);
   return (host_.applier && host_.applier->TakeRedraw()) || changed;
 }
 

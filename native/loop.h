@@ -2,9 +2,11 @@
 #pragma once
 
 #include "native/events.h"
+#include "native/external_display.h"
 #include "native/game_input.h"
 #include "native/host.h"
 #include "native/step_clock.h"
+#include "native/window_reporters.h"
 
 namespace game_runtime {
 
@@ -24,6 +26,7 @@ class Loop {
   void AppEvent(const SDL_Event& event);
   void ReplayRequests(const char* since);
   void FitViewport();
+  void ShowExternally(uint32_t surface, uint32_t display);
 
   void Steps();
   bool Step();
@@ -43,6 +46,8 @@ class Loop {
   GameInput input_;
   TouchTracker touches_;
   StepClock clock_;
+  WindowReporters reporters_;
+  ExternalDisplayView external_;  // a framebuffer on another display
 
   bool running_ = true;
   bool redraw_ = true;

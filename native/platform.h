@@ -5,9 +5,13 @@
 #include <SDL3/SDL.h>
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
+
+#include "native/call_service.h"
+#include "native/voice_service.h"
 
 namespace game_runtime {
 
@@ -24,6 +28,12 @@ void ResumeEventPump();
 // Whether the system takes this event for itself, as a television does with its remote.
 bool RemoteFiltersEvent(const SDL_Event& event);
 void SetRemoteMenuToSystem(bool to_system);
+
+// The system's telephony and voice; null when it has none.
+std::unique_ptr<CallBackend> MakeCallBackend(uint32_t platform);
+std::unique_ptr<VoiceBackend> MakeVoiceBackend();
+// The service that a system started before the program's main, to take a call; or null.
+CallService* StartedCallService();
 
 // Some systems let a program use a folder that the user has chosen only while it runs. A
 // bookmark, kept by the program, gives the folder back to the next run.

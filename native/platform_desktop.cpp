@@ -1,5 +1,5 @@
 // A desktop starts programs with a window, never sends them to the background, has no remote
-// control, and lets a program return to any folder.
+// control and no telephone, and lets a program return to any folder.
 
 #include "native/platform.h"
 
@@ -12,6 +12,10 @@ bool PumpPlatform(double) { return false; }
 void ResumeEventPump() {}
 bool RemoteFiltersEvent(const SDL_Event&) { return false; }
 void SetRemoteMenuToSystem(bool) {}
+
+std::unique_ptr<CallBackend> MakeCallBackend(uint32_t) { return nullptr; }
+std::unique_ptr<VoiceBackend> MakeVoiceBackend() { return nullptr; }
+CallService* StartedCallService() { return nullptr; }
 
 BookmarkResult CreateFolderBookmark(const std::string&) { return {BookmarkResult::kNotNeeded}; }
 BookmarkResult ResolveFolderBookmark(std::span<const uint8_t>) {
