@@ -28,7 +28,8 @@ bool selects(ctl c) { return ctlButton1 <= c && c <= ctlButton3; }
 
 const button* buttonat(const layout& l, float x, float y) {
   const Point p{int64_t(std::floor(x)), int64_t(std::floor(y))};
-  const auto b = std::ranges::find_if(l.buttons, [&](const button& b) { return draw::Ptinrect(p, b.r); });
+  const auto b =
+      std::ranges::find_if(l.buttons, [&](const button& b) { return draw::Ptinrect(p, b.r); });
   return b == l.buttons.end() ? nullptr : &*b;
 }
 
@@ -52,7 +53,8 @@ void drawkeyboardicon(painter& p, const Rectangle& r, float d, colour c) {
   p.roundframe(Rect(x0, y0, x0 + w, y0 + h), 3 * d, 1.8f * d, c);
   for (int row = 0; row < 2; row++)
     for (int column = 0; column < 5; column++)
-      p.disc(float(x0) + (5 + 4 * float(column)) * d, float(y0) + (5 + 4 * float(row)) * d, 1.3f * d, c);
+      p.disc(float(x0) + (5 + 4 * float(column)) * d, float(y0) + (5 + 4 * float(row)) * d,
+             1.3f * d, c);
   p.roundrect(Rect(x0 + len(7), y0 + len(12.5), x0 + w - len(7), y0 + len(14.5)), d, c);
 }
 
@@ -65,7 +67,9 @@ void drawkey(painter& p, const Rectangle& r, const barkey& key, float d, colour 
   p.label(r, key.label, labelfits(key.label, int(15 * d), Dx(r) - int64_t(4 * d)), c);
   if (!locked) return;
   const int64_t third = Dx(r) / 3, top = r.Max.Y - int64_t(6 * d);
-  p.roundrect(Rect(r.Min.X + third, top, r.Max.X - third, top + std::max<int64_t>(int64_t(2 * d), 2)), d, colourpal.lock);
+  p.roundrect(
+      Rect(r.Min.X + third, top, r.Max.X - third, top + std::max<int64_t>(int64_t(2 * d), 2)), d,
+      colourpal.lock);
 }
 
 void drawbutton(painter& p, const layout& l, const button& b, const chrome& ch) {
@@ -151,18 +155,21 @@ void screen::drawchrome(bool all) {
 
 void screen::updatering(Time now) {
   constexpr auto delay = 100ms, longpress = 500ms;
-  const std::optional<sample> finger = resting();
+  const std::optional<sample> finger = touch.resting();
   if (!finger || !curlayout().in.chrome || d.Overlaid()) return hidering();
 
   const bool low = lowcolour().On;
   if (!ring.armed()) ring.arm(low ? 125ms : 33ms, [this](Time now) { updatering(now); });
   if (now - finger->t < delay) return;
 
-  float frac = std::chrono::duration<float>(now - finger->t) / longpress;
-  if (low) frac = std::ceil(4 * frac) / 4;
-  const RGBA img = renderring(frac, ch.l->in.density);
+  const float frac = std::chrono::duration<float>(now - finger->t) / longpress;
+  drawring({finger->x, finger->y}, low ? std::ceil(4 * frac) / 4 : frac);
+}
+
+void screen::drawring(Vec at, float frac) {
+  const RGBA img = renderring(frac, d.metrics().density);
   const double half = double(img.w) / 2;
-  show(d.ring, img, kRingLayer, float(finger->x - half), float(finger->y - half),
+  show(d.ring, img, kRingLayer, float(at.x - half), float(at.y - half),
        runtime::FramebufferVisible | runtime::FramebufferLinear);
   ch.ringon = true;
 }
@@ -225,9 +232,12 @@ bool screen::chromedown(const Event& e, Time now) {
     relayoutlocked();
     return true;
   }
-  if (b.key.mod & runtime::ModCtrl) ch.ctrl.tap(now);
-  else if (b.key.mod & runtime::ModAlt) ch.alt.tap(now);
-  else if (b.c == ctlBarKey) barkeydown(b.key);
+  if (b.key.mod & runtime::ModCtrl)
+    ch.ctrl.tap(now);
+  else if (b.key.mod & runtime::ModAlt)
+    ch.alt.tap(now);
+  else if (b.c == ctlBarKey)
+    barkeydown(b.key);
   drawchrome(false);
   return true;
 }
@@ -238,8 +248,10 @@ void screen::chromeup(const chromefinger& f, bool cancelled, Time now) {
     return;
   }
   if (f.b.c == ctlKeyboard && !cancelled) {
-    if (lowcolour().On && now - f.down >= 500ms) fullrefresh();
-    else setkeyboard(!ch.kbwant);
+    if (lowcolour().On && now - f.down >= 500ms)
+      fullrefresh();
+    else
+      setkeyboard(!ch.kbwant);
   }
   if (f.b.key.key) barkeyup(f.b.key);
   drawchrome(false);

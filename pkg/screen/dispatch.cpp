@@ -15,6 +15,7 @@ void screen::handle(const runtime::RawInput& record) {
   std::optional<Event> made = FromRaw(record);
   if (!made) return;
   Event& e = *made;
+  tracetouch("host", e, d.host.Has(runtime::CapabilityTouchInput));
   // Such a host sends the touches themselves too.
   if (e.FromTouch && d.host.Has(runtime::CapabilityTouchInput)) return;
 

@@ -89,6 +89,11 @@ Display::Insets Display::insets() const {
   return {reported ? safe : draw::Canonrect({{}, {pixelw, pixelh}}), kbshown, kbframe};
 }
 
+Display::Session Display::session() const {
+  std::lock_guard lock(mu);
+  return current;
+}
+
 runtime::Fold Display::Fold() const {
   std::lock_guard lock(mu);
   return fold;

@@ -51,35 +51,36 @@ Rectangle screen::extkernelrect() {
 
 // ---- Where the pointer goes ----
 
-static Rectangle kernelsize(screen& s) {
-  std::lock_guard lock(s.mu);
-  return s.fbr;
-}
-
 Vec screen::extclamp(double x, double y) {
-  const Rectangle r = kernelsize(*this);
-  auto axis = [](double v, int64_t from, int64_t to) { return std::max(double(from), std::min(v, double(to - 1))); };
+  const Rectangle r = kernelsize();
+  auto axis = [](double v, int64_t from, int64_t to) {
+    return std::max(double(from), std::min(v, double(to - 1)));
+  };
   return {axis(x, r.Min.X, r.Max.X), axis(y, r.Min.Y, r.Max.Y)};
 }
 
 // The whole screen for the device's whole window.
 void screen::extmouse(Event& e) {
-  const Rectangle s = curlayout().screen, r = kernelsize(*this);
-  const Vec at = extclamp(double(Dx(r)) * (e.X - double(s.Min.X)) / double(std::max<int64_t>(1, Dx(s))),
-                          double(Dy(r)) * (e.Y - double(s.Min.Y)) / double(std::max<int64_t>(1, Dy(s))));
+  const Rectangle s = curlayout().screen, r = kernelsize();
+  const Vec at =
+      extclamp(double(Dx(r)) * (e.X - double(s.Min.X)) / double(std::max<int64_t>(1, Dx(s))),
+               double(Dy(r)) * (e.Y - double(s.Min.Y)) / double(std::max<int64_t>(1, Dy(s))));
   const float f = fbscale();
   e.X = float(at.x) * f;
   e.Y = float(at.y) * f;
 }
 
+double screen::trackpadspeed() const { return opts.TrackpadSpeed > 0 ? opts.TrackpadSpeed : 1.5; }
+
 void screen::exttouch(Event& e) {
   const float f = fbscale();
-  const double set = opts.TrackpadSpeed > 0 ? opts.TrackpadSpeed : 1.5;
-  const double speed = set * double(Dx(kernelsize(*this))) * f / double(std::max<int64_t>(1, Dx(curlayout().screen)));
+  const double speed = trackpadspeed() * double(Dx(kernelsize())) * f /
+                       double(std::max<int64_t>(1, Dx(curlayout().screen)));
 
   auto [at, fresh] = ch.ext.anchors.try_emplace(e.Slot);
   extanchor& a = at->second;
-  if (fresh || e.Phase == runtime::TouchDown) a = {{e.X, e.Y}, {ch.ext.ptr.x * f, ch.ext.ptr.y * f}};
+  if (fresh || e.Phase == runtime::TouchDown)
+    a = {{e.X, e.Y}, {ch.ext.ptr.x * f, ch.ext.ptr.y * f}};
 
   const Vec want{a.ptr.x + (e.X - a.finger.x) * speed, a.ptr.y + (e.Y - a.finger.y) * speed};
   const Vec kept = extclamp(want.x / f, want.y / f), got{kept.x * f, kept.y * f};
@@ -115,7 +116,8 @@ void screen::extcursor() {
   }
   const bool own = swcursor();
   const kern::Cursorinfo& c = ch.ext.cursor;
-  const Point at = Point{int64_t(std::floor(ch.ext.ptr.x)), int64_t(std::floor(ch.ext.ptr.y))} + c.Offset;
+  const Point at =
+      Point{int64_t(std::floor(ch.ext.ptr.x)), int64_t(std::floor(ch.ext.ptr.y))} + c.Offset;
 
   std::lock_guard lock(mu);
   copylocked(std::exchange(ch.ext.drawn, {}));
@@ -156,7 +158,8 @@ void drawtrackpad(painter& p, const layout& l) {
   const auto radius = float(int64_t(14 * d + 0.5f)), line = float(int64_t(d + 0.5f));
   p.roundrect(r, radius, colourpal.trackpadFill);
   p.roundframe(r, radius, line, colourpal.trackpadEdge);
-  p.label(r, "Trackpad: the screen is on the external display", int(15 * d + 0.5f), colourpal.trackpadLabel);
+  p.label(r, "Trackpad: the screen is on the external display", int(15 * d + 0.5f),
+          colourpal.trackpadLabel);
 }
 
 }  // namespace screen

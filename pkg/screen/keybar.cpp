@@ -20,11 +20,13 @@ namespace {
 
 constexpr auto keyRepeatDelay = 400ms, keyRepeatEvery = 70ms;
 
-constexpr uint32_t Del = runtime::KeyDelete, Right = KeyScancodeMask | 0x4F, Left = KeyScancodeMask | 0x50,
-                   Down = KeyScancodeMask | 0x51, Up = KeyScancodeMask | 0x52, Home = KeyScancodeMask | 0x4A,
-                   PgUp = KeyScancodeMask | 0x4B, End = KeyScancodeMask | 0x4D, PgDn = KeyScancodeMask | 0x4E,
-                   F1 = runtime::KeyF1;
-constexpr uint32_t LeftCtl = KeyScancodeMask | 0xE0, LeftAlt = KeyScancodeMask | 0xE2, RightAlt = KeyScancodeMask | 0xE6;
+constexpr uint32_t Del = runtime::KeyDelete, Right = KeyScancodeMask | 0x4F,
+                   Left = KeyScancodeMask | 0x50, Down = KeyScancodeMask | 0x51,
+                   Up = KeyScancodeMask | 0x52, Home = KeyScancodeMask | 0x4A,
+                   PgUp = KeyScancodeMask | 0x4B, End = KeyScancodeMask | 0x4D,
+                   PgDn = KeyScancodeMask | 0x4E, F1 = runtime::KeyF1;
+constexpr uint32_t LeftCtl = KeyScancodeMask | 0xE0, LeftAlt = KeyScancodeMask | 0xE2,
+                   RightAlt = KeyScancodeMask | 0xE6;
 
 constexpr barkey barfixed[] = {{"Esc", runtime::KeyEscape},
                                {"Tab", runtime::KeyTab},
@@ -47,12 +49,17 @@ bool repeats(uint32_t key) {
 }
 
 Event keyevent(bool down, uint32_t key, uint16_t mod, bool repeat = false) {
-  return {.Type = down ? EventKeyDown : EventKeyUp, .Key = key, .Mod = mod, .Down = down, .Repeat = repeat};
+  return {.Type = down ? EventKeyDown : EventKeyUp,
+          .Key = key,
+          .Mod = mod,
+          .Down = down,
+          .Repeat = repeat};
 }
 
 }  // namespace
 
-std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector<ctl> extra, std::vector<button>& out) {
+std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector<ctl> extra,
+                           std::vector<button>& out) {
   auto pt = [&](float v) { return int64_t(v * in.density + 0.5f); };
   const int64_t ew = pt(47);
   auto share = [&] { return (draw::Dx(bar) - ew * std::ssize(extra)) / kKeys; };
@@ -73,7 +80,8 @@ std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector
   place(barpagekey);
 
   x = bar.Max.X;
-  for (size_t i = extra.size(); i-- > 0; x -= ew) out.push_back({extra[i], draw::Rect(x - ew, bar.Min.Y, x, bar.Max.Y)});
+  for (size_t i = extra.size(); i-- > 0; x -= ew)
+    out.push_back({extra[i], draw::Rect(x - ew, bar.Min.Y, x, bar.Max.Y)});
   return left;
 }
 
@@ -81,9 +89,7 @@ std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector
 
 void latch::tap(Time now) {
   constexpr auto twice = 350ms;
-  if (state == stickyOff) state = stickyArmed;
-  else if (state == stickyArmed && now - tapped < twice) state = stickyLocked;
-  else state = stickyOff;
+  state = aftertap(state, now - tapped < twice);
   tapped = now;
 }
 
@@ -152,8 +158,10 @@ void screen::barkeydown(const barkey& k) {
   ch.barmods = stuck(*this);
   press(*this, ch.barmods);
   in.key(keyevent(true, k.key, ch.barmods.mod));
-  if (repeats(k.key)) repeatkey(*this, k.key, ch.barmods.mod, keyRepeatDelay);
-  else repeat.stop();
+  if (repeats(k.key))
+    repeatkey(*this, k.key, ch.barmods.mod, keyRepeatDelay);
+  else
+    repeat.stop();
 }
 
 void screen::barkeyup(const barkey& k) {
@@ -185,7 +193,8 @@ bool screen::stickykey(const Event& e) {
     if (!text.empty()) in.text({.Type = EventTextInput, .Text = std::string(text)});
   } else {
     const int32_t rune = Keyrune(e.Key, e.Mod, opts.Mouse.value_or(MouseX11)).value_or(0);
-    constexpr int32_t others[] = {kern::Kalt, kern::Kshift, kern::Kctl, kern::Kcaps, kern::Kaltgr, kern::Kmod4};
+    constexpr int32_t others[] = {kern::Kalt,  kern::Kshift, kern::Kctl,
+                                  kern::Kcaps, kern::Kaltgr, kern::Kmod4};
     if (std::ranges::count(others, rune)) return false;
     if (!rune || e.Repeat) return true;
     const modifiers m = stuck(*this);

@@ -114,15 +114,24 @@ void screen::reconfigure(const Options& o) {
   resized();
 }
 
+Rectangle screen::kernelsize() {
+  std::lock_guard lock(mu);
+  return fbr;
+}
+
 float screen::factor(float density) const {
   return opts.Scale == 0 ? 1 : opts.Scale == 1 ? density : float(opts.Scale);
 }
 
-Rectangle screen::tvarea() const {
+Rectangle screen::tvsafe() const {
   const auto [pw, ph, density] = d.metrics();
   const Rectangle window = draw::Rect(0, 0, pw, ph);
   Rectangle area = d.insets().safe;
-  if (!draw::Rectclip(&area, window)) area = window;
+  return draw::Rectclip(&area, window) ? area : window;
+}
+
+Rectangle screen::tvarea() const {
+  Rectangle area = tvsafe();
   if (area.Min.Y < tvkbdtop && tvkbdtop < area.Max.Y)
     area.Max.Y = tvkbdtop - std::min<int64_t>((area.Max.Y - tvkbdtop) / 8, 16);
   return area;

@@ -14,8 +14,13 @@
 #include "pkg/screen/island.h"
 #include "pkg/screen/layout.h"
 #include "pkg/screen/painter.h"
+#include "pkg/screen/remote.h"
 #include "pkg/screen/size.h"
+#include "pkg/screen/sticky.h"
 #include "pkg/screen/timers.h"
+#include "pkg/screen/touch.h"
+#include "pkg/screen/tvkeyboard.h"
+#include "pkg/screen/tvmenu.h"
 #include "pkg/screen/viewport.h"
 
 namespace screen {
@@ -51,7 +56,6 @@ struct panstate {
 };
 
 // The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
-enum sticky : uint8_t { stickyOff, stickyArmed, stickyLocked };
 struct latch {
   sticky state = stickyOff;
   Time tapped;
@@ -110,8 +114,14 @@ struct screen {
   struct input in;
   struct chrome ch;
   Rectangle asked;       // the size that the kernel was last asked for
-  int64_t tvkbdtop = 0;  // the television keyboard's upper edge, 0 without it
+  touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
+  std::optional<remotemachine> rm;  // since the first use of the remote control
+  std::optional<tvmenu> tvm;        // the television's menu and keyboard, while they are open
+  std::optional<tvkeyboard> tvk;
+  int64_t tvkbdtop = 0;      // the keyboard's upper edge, 0 without it
+  std::optional<Vec> swipe;  // where the remote's finger was when it last moved a highlight
   Timer repeat{inmu}, ring{inmu}, anim{inmu}, fling{inmu};  // a key, the ring, the pill, the view
+  Timer touchtimer{inmu}, remotetimer{inmu};                // what gestures and buttons become
 
   std::mutex mu;  // guards these
   softscreen fb;
@@ -127,7 +137,9 @@ struct screen {
   float factor(float density) const;     // window pixels in a kernel pixel, by the scale setting
   float fbscale();                       // the same as it is shown
   Point virtualsize(Point asked) const;  // a television's is never the window's
-  Rectangle tvarea() const;              // the safe area, above the television's keyboard
+  Rectangle tvsafe() const;              // a television's safe area, and
+  Rectangle tvarea() const;              // its part above the keyboard
+  Rectangle kernelsize();                // takes mu: fbr
   void resized();                        // takes inmu: lays out anew
   void place();                          // takes inmu: the kernel's surface and the chrome
 
@@ -149,6 +161,7 @@ struct screen {
 
   // ---- layout.cpp ----
   struct layoutin layoutin();
+  bool haschrome() const;  // a touch device with buttons on its screen
   const layout& curlayout();
   void relayoutlocked();
   void placescreen(const layout& l);
@@ -168,6 +181,7 @@ struct screen {
   uint8_t selectorhit(float x, float y);      // the mouse button that is chosen there, or 0
   void setkeyboard(bool on);                  // asks for the host's soft keyboard
   void updatering(Time now);                  // after all that gestures do
+  void drawring(Vec at, float frac);          // `at` is a window pixel
   void hidering();
   bool chromedown(const Event& event, Time now);  // true: the finger is the chrome's
   void chromeup(const chromefinger& finger, bool cancelled, Time now);
@@ -188,16 +202,37 @@ struct screen {
   void startfling(Vec speed, Time now);  // in window pixels a second
   void flingstep(Time now);
 
-  // ---- touch.cpp: fingers as a mouse ----
+  // ---- trackpad.cpp: fingers as a mouse ----
   // A finger that nothing else took. In trackpad mode its position is the pointer's.
   void gesture(const Event& event, Time now);
-  // The only finger, held still so far: where, and since when.
-  std::optional<sample> resting();
+  void touchevents(std::vector<Event> events, Time now);  // of the gestures, to the kernel
+  bool padmode() const;  // fingers move the pointer as on a trackpad
+  void padstart();       // the pointer begins in the middle
+  void padfollow();      // keeps it in sight
 
-  // ---- modes.cpp: what a desktop with a mouse has no use for ----
+  // ---- tv.cpp: the remote control ----
   void remoteinput(const runtime::RemoteEvent& event, Time now);
-  bool padmode();  // fingers move the pointer as on a trackpad
-  void padstart();
+  remotemachine& remote();
+  void remoteactions(const std::vector<remoteaction>& actions, Time now);
+  void remoteact(const remoteaction& action, Time now);
+  void remotewarp(double x, double y);  // the kernel has moved the pointer
+  void showpointer(double x, double y);
+  void drawbadge();
+  std::vector<runtime::RemoteButton> swipes(const runtime::RemoteEvent& event, double unit);
+
+  // ---- tvkeyboard.cpp ----
+  void opentvkbd();
+  void closetvkbd();
+  Rectangle tvkbdrect() const;
+  void drawtvkbd();
+  void kbdremote(const runtime::RemoteEvent& event, Time now);
+  void tvkpress(Time now);  // the highlighted key
+
+  // ---- tvmenu.cpp ----
+  void openmenu();
+  void drawmenu();
+  void menuremote(const runtime::RemoteEvent& event);
+  void menuact(tvaction action);
 
   // ---- external.cpp ----
   bool extupdate(bool chrome);          // finds the external display; true: it changed
@@ -207,6 +242,7 @@ struct screen {
   void exttouch(Event& event);          // from the trackpad to the pointer's place
   void extpointer(const Event& event);  // moves ext.ptr
   bool swcursor();                      // the screen draws the pointer itself
+  double trackpadspeed() const;         // as it is set, or the usual one
   void extcursor();                     // draws it where it is now, or no more
   void paintcursorlocked();             // under mu
 
@@ -219,6 +255,8 @@ struct screen {
 
 // The ring's picture; `frac` of it is full.
 RGBA renderring(float frac, float density);
+// The number of the mouse button that a television's pointer presses, or holds.
+RGBA renderbadge(uint8_t button, bool latched, float density);
 // What a device shows whose screen is elsewhere.
 void drawtrackpad(painter& p, const layout& l);
 

@@ -247,15 +247,18 @@ static bool coverscreen(const Display::Metrics& m, const runtime::Fold& fold) {
          float(std::min(m.pw, m.ph)) / m.density < kShortest;
 }
 
+bool screen::haschrome() const {
+  if (!d.host.Has(runtime::CapabilityTouchInput) || d.tv()) return false;
+  return opts.TouchButtons == TouchButtonsAuto ? touchdevice() : opts.TouchButtons == TouchButtonsOn;
+}
+
 struct layoutin screen::layoutin() {
   const Display::Metrics m = d.metrics();
   const Display::Insets insets = d.insets();
-  const bool touch = d.host.Has(runtime::CapabilityTouchInput) && !d.tv();
-  const bool shown = opts.TouchButtons == TouchButtonsOn || (opts.TouchButtons == TouchButtonsAuto && touchdevice());
   struct layoutin in {
     .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tvarea() : insets.safe,
     .keyboard = insets.kbshown, .kb = insets.kb, .fold = d.Fold(),
-    .isvirtual = ch.vsize != ScreenFit && !ch.ext.disp.ID, .chrome = touch && shown, .page = ch.page,
+    .isvirtual = ch.vsize != ScreenFit && !ch.ext.disp.ID, .chrome = haschrome(), .page = ch.page,
   };
   in.cover = coverscreen(m, in.fold);
   return in;

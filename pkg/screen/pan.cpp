@@ -26,7 +26,9 @@ Rectangle screen::kernelrect(const layout& l) {
   if (ch.ext.disp.ID) return extkernelrect();
   if (ch.vsize != ScreenFit && (l.in.chrome || d.tv())) return {{}, ch.vsize};
   const float f = factor(l.in.density);
-  auto side = [&](int64_t pixels) { return std::min(base::saturate<int64_t>(float(pixels) / f), maxsize); };
+  auto side = [&](int64_t pixels) {
+    return std::min(base::saturate<int64_t>(float(pixels) / f), maxsize);
+  };
   return draw::Rect(0, 0, side(draw::Dx(l.screen)), side(draw::Dy(l.screen)));
 }
 
@@ -39,7 +41,8 @@ struct viewport& screen::viewport() {
     v.size = {draw::Dx(fbr), draw::Dy(fbr)};
   } else {
     v.ox = v.oy = 0;
-    v.size = {int64_t(std::ceil(double(draw::Dx(v.win)) / v.f)), int64_t(std::ceil(double(draw::Dy(v.win)) / v.f))};
+    v.size = {int64_t(std::ceil(double(draw::Dx(v.win)) / v.f)),
+              int64_t(std::ceil(double(draw::Dy(v.win)) / v.f))};
   }
   v.clamp();
   return v;
@@ -52,6 +55,8 @@ void screen::setoffset(double ox, double oy) {
   v.oy = oy;
   v.clamp();
   if (old == Vec{v.ox, v.oy}) return;
+  touch.px += float((old.x - v.ox) * v.f);  // the same kernel pixel
+  touch.py += float((old.y - v.oy) * v.f);
   placescreen(curlayout());
   drawslivers();
   if (ch.pan.open) drawpill();
@@ -62,6 +67,11 @@ std::optional<Vec> screen::warpto(double x, double y) {
     if (!ch.ext.disp.ID) padstart();
     ch.ext.ptr = extclamp(x, y);
     extcursor();
+    padfollow();
+    return {};
+  }
+  if (d.tv()) {
+    remotewarp(x, y);
     return {};
   }
   struct viewport v = viewport();
@@ -69,7 +79,10 @@ std::optional<Vec> screen::warpto(double x, double y) {
     v.show(x, y, 16);
     setoffset(v.ox, v.oy);
   }
-  return Vec{double(v.win.Min.X) + (x - v.ox) * v.f, double(v.win.Min.Y) + (y - v.oy) * v.f};
+  const Vec at = v.towindow(x, y);
+  touch.px = float(at.x);
+  touch.py = float(at.y);
+  return at;
 }
 
 // ---- Islands ----
@@ -116,7 +129,8 @@ void screen::pillstep(int dir, Time start, float t0, Time now) {
   float& t = ch.pan.t;
   t = std::clamp(t0 + float(dir) * way, 0.0f, 1.0f);
   drawpill();
-  if (dir > 0 ? t < 1 : t > 0) anim.arm(kFrame, [=, this](Time now) { pillstep(dir, start, t0, now); });
+  if (dir > 0 ? t < 1 : t > 0)
+    anim.arm(kFrame, [=, this](Time now) { pillstep(dir, start, t0, now); });
 }
 
 void screen::drawpill() {
@@ -155,8 +169,11 @@ void screen::pantouch(const Event& e, Time now) {
     pan.moved |= std::hypot(here.x - pan.start.x, here.y - pan.start.y) > 8 * density;
     if (pan.samples.size() == 16) pan.samples.erase(pan.samples.begin());
     pan.samples.push_back(here);
-    if (pan.box) setoffset(v.ox + double(v.size.X) * dx / double(draw::Dx(map)), v.oy + double(v.size.Y) * dy / double(draw::Dy(map)));
-    else setoffset(v.ox - dx / v.f, v.oy - dy / v.f);
+    if (pan.box)
+      setoffset(v.ox + double(v.size.X) * dx / double(draw::Dx(map)),
+                v.oy + double(v.size.Y) * dy / double(draw::Dy(map)));
+    else
+      setoffset(v.ox - dx / v.f, v.oy - dy / v.f);
     return;
   }
 
@@ -181,7 +198,8 @@ void screen::flingstep(Time now) {
   const struct viewport& v = viewport();
   const Vec old{v.ox, v.oy};
   setoffset(v.ox + m.d.x / v.f, v.oy + m.d.y / v.f);
-  if (old != Vec{v.ox, v.oy} && std::hypot(m.v.x, m.v.y) >= kFlingLeast * ch.l->in.density) startfling(m.v, now);
+  if (old != Vec{v.ox, v.oy} && std::hypot(m.v.x, m.v.y) >= kFlingLeast * ch.l->in.density)
+    startfling(m.v, now);
 }
 
 }  // namespace screen

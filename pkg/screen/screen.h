@@ -149,6 +149,13 @@ struct Display {
   // The first joins the window's title, where there is one.
   void setdeviceindicators(std::string badge, std::string flash);
 
+  // A session on another machine, which the television's menu offers to end.
+  struct Session {
+    std::string host;
+    std::function<void()> disconnect;  // none: there is nothing to end
+  };
+  Session session() const;
+
   // The window, in its units, that shows a screen of 1920 x 1080 with `f` window pixels
   // a kernel pixel, or as much of it as fits the desktop.
   Point defaultsizefor(float f, float density) const;
@@ -169,6 +176,7 @@ struct Display {
   mutable std::mutex mu;  // guards the rest
   std::string bannertext, devicetext;  // the banner shows the first one that there is
   std::string basetitle, devicebadge;  // what the window's title is made of
+  Session current;
   Overlay* overlay = nullptr;
   int64_t pixelw = 0, pixelh = 0;
   float density = 1;

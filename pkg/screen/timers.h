@@ -11,6 +11,11 @@ namespace screen {
 
 using Time = std::chrono::steady_clock::time_point;
 
+// The time as events have it, in nanoseconds.
+inline uint64_t timestamp(Time t) {
+  return uint64_t(std::chrono::nanoseconds(t.time_since_epoch()).count());
+}
+
 // One call at a time waits in it. All operations expect `mu` to be held, which the call
 // finds held too; it may arm the timer again. Once stopped or armed anew, a call that was
 // already on its way does nothing.

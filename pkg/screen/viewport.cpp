@@ -40,6 +40,10 @@ Vec viewport::toplan9(double x, double y) const {
   return {axis(x, win.Min.X, ox, size.X), axis(y, win.Min.Y, oy, size.Y)};
 }
 
+Vec viewport::towindow(double x, double y) const {
+  return {(x - ox) * f + double(win.Min.X), (y - oy) * f + double(win.Min.Y)};
+}
+
 void viewport::show(double px, double py, double margin) {
   const Vec v = view();
   const double m = std::min(margin, 0.25 * std::min(v.x, v.y));

@@ -27,6 +27,7 @@ struct viewport {
   bool pannable() const;                           // the screen is larger than the view
   void clamp();                                    // keeps the view on the screen
   Vec toplan9(double x, double y) const;           // the kernel pixel under a window pixel
+  Vec towindow(double x, double y) const;          // and back
   void show(double px, double py, double margin);  // moves as little as brings it in sight
   void centre(double px, double py);
 };
