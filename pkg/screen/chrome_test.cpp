@@ -7,11 +7,13 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64_t kPhone = kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
+constexpr uint64_t kPhone =
+    kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
 
 class ChromeTest : public ScreenTest {
  protected:
-  explicit ChromeTest(Options options = {}) : ScreenTest((TouchDevice = true, std::move(options)), kPhone) {
+  explicit ChromeTest(Options options = {})
+      : ScreenTest((TouchDevice = true, std::move(options)), kPhone) {
     display->density = 1;
     keyboard(true);
   }
@@ -25,16 +27,21 @@ class ChromeTest : public ScreenTest {
 
   void touch(runtime::TouchPhase phase, Point at, uint32_t slot = 1) {
     std::lock_guard lock(s.inmu);
-    s.touchinput({.Type = EventTouch, .X = float(at.X), .Y = float(at.Y), .Phase = phase, .Slot = slot}, now);
+    s.touchinput(
+        {.Type = EventTouch, .X = float(at.X), .Y = float(at.Y), .Phase = phase, .Slot = slot},
+        now);
   }
   Point place(std::string_view label, ctl c = ctlBarKey) {
     std::lock_guard lock(s.inmu);
     for (const button& b : s.curlayout().buttons)
-      if (b.c == c && b.key.label == label) return {(b.r.Min.X + b.r.Max.X) / 2, (b.r.Min.Y + b.r.Max.Y) / 2};
+      if (b.c == c && b.key.label == label)
+        return {(b.r.Min.X + b.r.Max.X) / 2, (b.r.Min.Y + b.r.Max.Y) / 2};
     ADD_FAILURE() << "no button " << label;
     return {};
   }
-  void down(std::string_view label, uint32_t slot = 1) { touch(runtime::TouchDown, place(label), slot); }
+  void down(std::string_view label, uint32_t slot = 1) {
+    touch(runtime::TouchDown, place(label), slot);
+  }
   void up(uint32_t slot = 1) { touch(runtime::TouchUp, {}, slot); }
   void tap(std::string_view label) {
     down(label);
@@ -42,7 +49,10 @@ class ChromeTest : public ScreenTest {
   }
   // An event of the host's own keyboard.
   void host(runtime::RawInputKind kind, uint32_t key, bool down, std::string text = {}) {
-    s.handle({.Kind = kind, .Flags = down ? uint32_t(runtime::RawFlagDown) : 0u, .Keycode = key, .Payload = std::move(text)});
+    s.handle({.Kind = kind,
+              .Flags = down ? uint32_t(runtime::RawFlagDown) : 0u,
+              .Keycode = key,
+              .Payload = std::move(text)});
   }
 
   Time now = std::chrono::steady_clock::now();
@@ -64,7 +74,8 @@ TEST_F(ChromeTest, KeysOfTheBarReachTheKernel) {
 }
 
 TEST_F(ChromeTest, ModifiersStickToTheNextKeyOrUntilTheyAreTappedAgain) {
-  const List control{"key f017 down", "key f011 down", "key f011 up", "key f017 up"}, plain{"key f011 down", "key f011 up"};
+  const List control{"key f017 down", "key f011 down", "key f011 up", "key f017 up"},
+      plain{"key f011 down", "key f011 up"};
   auto left = [&] {
     tap("←");
     return calls();
@@ -95,8 +106,8 @@ TEST_F(ChromeTest, ModifiersStickToTheHostsKeyboardToo) {
   host(runtime::RawKey, 'a', true);
   host(runtime::RawText, 0, false, "abc");
   host(runtime::RawKey, 'a', false);
-  EXPECT_EQ(calls(), (List{"key f017 down", "key 1 down", "key 1 up", "key f017 up", "key 62 down", "key 62 up",
-                           "key 63 down", "key 63 up"}));
+  EXPECT_EQ(calls(), (List{"key f017 down", "key 1 down", "key 1 up", "key f017 up", "key 62 down",
+                           "key 62 up", "key 63 down", "key 63 up"}));
 
   tap("Alt");
   host(runtime::RawText, 0, false, "A");
@@ -191,10 +202,12 @@ TEST(Ring, FillsClockwiseAndGrowsClear) {
   const RGBA ring = renderring(0.7f, 1);
   auto at = [&](double turn) {
     const double a = turn * 2 * M_PI;
-    return ring.row(int64_t(double(ring.h) / 2 - 46 * std::cos(a)))[int64_t(double(ring.w) / 2 + 46 * std::sin(a))];
+    return ring.row(int64_t(double(ring.h) / 2 -
+                            46 * std::cos(a)))[int64_t(double(ring.w) / 2 + 46 * std::sin(a))];
   };
   constexpr auto fade = [](int v) { return uint8_t(v * 0.8125 + 0.5); };
-  const colour fill{fade(138), fade(161), fade(190), fade(255)}, track{fade(61), fade(58), fade(72), fade(255)};
+  const colour fill{fade(138), fade(161), fade(190), fade(255)},
+      track{fade(61), fade(58), fade(72), fade(255)};
   EXPECT_EQ(at(0.1), fill);
   EXPECT_EQ(at(0.68), fill);
   EXPECT_EQ(at(0.72), track);

@@ -77,8 +77,9 @@ struct Finder {
   int64_t pt(float v) const { return screen::pt(v, in.density); }
 
   std::vector<island> find() const;
-  std::optional<island> edge() const;                                // above or below the screen
-  std::optional<island> side(islandside side, int64_t x0, int64_t width) const;  // in the inset from x0 on
+  std::optional<island> edge() const;  // above or below the screen
+  std::optional<island> side(islandside side, int64_t x0,
+                             int64_t width) const;  // in the inset from x0 on
   Rectangle sidepill(islandside side, int64_t x0, int64_t x1, int64_t top) const;
 };
 
@@ -88,10 +89,12 @@ std::optional<island> Finder::edge() const {
     return Rect(mid - px(length) / 2, y, mid + px(length) / 2, y + px(height));
   };
   const int64_t low = l.screen.Max.Y;
-  const int64_t end = empty(l.bar) ? std::max(in.ph, low) : low + pt(20);  // of the band below the screen
+  const int64_t end =
+      empty(l.bar) ? std::max(in.ph, low) : low + pt(20);  // of the band below the screen
   island is;
 
-  const std::optional<cutout> c = in.ph >= in.pw ? portraitcutout(nearest(double(top) / in.density)) : std::nullopt;
+  const std::optional<cutout> c =
+      in.ph >= in.pw ? portraitcutout(nearest(double(top) / in.density)) : std::nullopt;
   if (c) {
     const int64_t x = c->x < 0 ? mid - px(float(c->w)) / 2 : px(float(c->x));
     is.kind = c->kind;
@@ -133,7 +136,11 @@ std::optional<island> Finder::side(islandside side, int64_t x0, int64_t width) c
     const Rectangle tile = covertile(l, x0, width);
     if (empty(tile)) return {};
     const int64_t h = pt(6) / 2, top = (tile.Min.Y + tile.Max.Y) / 2 - px(kSideH) / 2;
-    return island{islandTile, side, tile, Rect(x0, tile.Min.Y - h, x1, tile.Max.Y + h), tile,
+    return island{islandTile,
+                  side,
+                  tile,
+                  Rect(x0, tile.Min.Y - h, x1, tile.Max.Y + h),
+                  tile,
                   sidepill(side, x0, x1, std::max<int64_t>(0, std::min(in.ph - px(kSideH), top)))};
   }
   auto along = [&](int64_t x, float length, float thick) {
@@ -141,8 +148,9 @@ std::optional<island> Finder::side(islandside side, int64_t x0, int64_t width) c
   };
   island is{islandHandle, side};
   is.r = along(x0 + width / 2 - px(kHandleThick) / 2, kHandleLen, kHandleThick);
-  is.track = along(side == sideLeft ? is.r.Max.X + px(kTrackGap) : is.r.Min.X - px(kTrackGap) - px(kTrackThick),
-                   kTrackLen, kTrackThick);
+  is.track = along(
+      side == sideLeft ? is.r.Max.X + px(kTrackGap) : is.r.Min.X - px(kTrackGap) - px(kTrackThick),
+      kTrackLen, kTrackThick);
   is.target = Rect(x0, mid - px(kTargetLen) / 2, x1, mid + px(kTargetLen) / 2);
   is.pill = sidepill(side, x0, x1, mid - px(kSideH) / 2);
   return is;
@@ -218,7 +226,9 @@ Rectangle covertile(const layout& l, int64_t x0, int64_t w) {
   auto pt = [&](float v) { return screen::pt(v, in.density); };
   int64_t b = std::max(pt(44), std::min(pt(52), w - pt(12))), top = in.ph;
   for (const button& other : l.buttons) {
-    if (other.c == ctlBarKey || empty(other.r) || !draw::RectXrect(other.r, Rect(x0, 0, x0 + w, in.ph))) continue;
+    if (other.c == ctlBarKey || empty(other.r) ||
+        !draw::RectXrect(other.r, Rect(x0, 0, x0 + w, in.ph)))
+      continue;
     top = std::min(top, other.r.Min.Y);
     b = Dx(other.r);
   }
@@ -239,7 +249,8 @@ Rectangle mapview(const Rectangle& m, const viewport& v) {
   if (v.size.X <= 0 || v.size.Y <= 0) return {};
   const double sx = double(Dx(m)) / double(v.size.X), sy = double(Dy(m)) / double(v.size.Y);
   const Vec view = v.view();
-  return Rect(m.Min.X + nearest(std::max(0.0, v.ox) * sx), m.Min.Y + nearest(std::max(0.0, v.oy) * sy),
+  return Rect(m.Min.X + nearest(std::max(0.0, v.ox) * sx),
+              m.Min.Y + nearest(std::max(0.0, v.oy) * sy),
               m.Min.X + nearest(std::min(double(v.size.X), view.x + v.ox) * sx),
               m.Min.Y + nearest(std::min(double(v.size.Y), view.y + v.oy) * sy));
 }

@@ -50,7 +50,8 @@ void over(colour* d, int64_t n, colour c) {
   const int rest = 255 - c.a;
   for (colour* end = d + n; d < end; d++) {
     const colour under = scale(*d, rest);
-    *d = {uint8_t(c.r + under.r), uint8_t(c.g + under.g), uint8_t(c.b + under.b), uint8_t(c.a + under.a)};
+    *d = {uint8_t(c.r + under.r), uint8_t(c.g + under.g), uint8_t(c.b + under.b),
+          uint8_t(c.a + under.a)};
   }
 }
 
@@ -103,7 +104,8 @@ class Path {
   void fill(RGBA& dst, colour c) {
     if (points_.empty()) return;
     close();
-    FT_Outline outline{short(ends_.size()), short(points_.size()), points_.data(), tags_.data(), ends_.data(), 0};
+    FT_Outline outline{short(ends_.size()), short(points_.size()), points_.data(),
+                       tags_.data(),        ends_.data(),          0};
     std::lock_guard lock(facemu);
     screen::fill(outline, dst, c);
   }
@@ -129,7 +131,8 @@ void Path::roundrect(float x0, float y0, float x1, float y1, float r, bool rever
   struct Corner {
     float x, y, inx, iny, outx, outy;  // the corner, and the ways there and on from it
   };
-  const Corner corners[] = {{x1, y0, -1, 0, 0, 1}, {x1, y1, 0, -1, -1, 0}, {x0, y1, 1, 0, 0, -1}, {x0, y0, 0, 1, 1, 0}};
+  const Corner corners[] = {
+      {x1, y0, -1, 0, 0, 1}, {x1, y1, 0, -1, -1, 0}, {x0, y1, 1, 0, 0, -1}, {x0, y0, 0, 1, 1, 0}};
   move(x0 + r, y0);
   for (int i = 0; i < 4; i++) {
     Corner c = corners[reverse ? 3 - i : i];
@@ -138,7 +141,8 @@ void Path::roundrect(float x0, float y0, float x1, float y1, float r, bool rever
       std::swap(c.iny, c.outy);
     }
     line(c.x + c.inx * r, c.y + c.iny * r);
-    cubic(c.x + c.inx * k, c.y + c.iny * k, c.x + c.outx * k, c.y + c.outy * k, c.x + c.outx * r, c.y + c.outy * r);
+    cubic(c.x + c.inx * k, c.y + c.iny * k, c.x + c.outx * k, c.y + c.outy * k, c.x + c.outx * r,
+          c.y + c.outy * r);
   }
 }
 
@@ -210,13 +214,16 @@ void copyrgba(runtime::Framebuffer& to, const RGBA& img, Rectangle r) {
   });
 }
 
-void show(runtime::Framebuffer& surface, const RGBA& img, int32_t layer, float x, float y, uint32_t flags) {
+void show(runtime::Framebuffer& surface, const RGBA& img, int32_t layer, float x, float y,
+          uint32_t flags) {
   surface.Resize(img.w, img.h);
   copyrgba(surface, img, img.bounds());
   surface.SetPlacement(flags, layer, x, y, float(img.w), float(img.h));
 }
 
-void hide(runtime::Framebuffer& surface, int32_t layer) { surface.SetPlacement(0, layer, 0, 0, 1, 1); }
+void hide(runtime::Framebuffer& surface, int32_t layer) {
+  surface.SetPlacement(0, layer, 0, 0, 1, 1);
+}
 
 // ---- The painter ----
 

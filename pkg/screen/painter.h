@@ -31,7 +31,8 @@ inline constexpr struct palette {
   colour ringEdge{0, 0, 0, 255}, ringTrack{61, 58, 72, 255};
   colour ringStart{139, 110, 148, 255}, ringEnd{137, 183, 208, 255};
   colour banner{28, 28, 30, 232};
-  colour trackpadFill{36, 39, 43, 255}, trackpadEdge{74, 79, 86, 255}, trackpadLabel{138, 144, 152, 255};
+  colour trackpadFill{36, 39, 43, 255}, trackpadEdge{74, 79, 86, 255},
+      trackpadLabel{138, 144, 152, 255};
   colour sliverTrack{34, 46, 52, 64}, sliver{137, 183, 208, 255}, handle{85, 85, 92, 255};
   colour pill{0, 0, 0, 255}, mapFill{61, 58, 72, 255}, mapEdge{85, 85, 85, 255};
   colour viewFill{62, 82, 94, 115}, viewEdge{137, 183, 208, 255};
@@ -69,8 +70,9 @@ class painter {
 };
 
 // Text sizes are pixels per em.
-int textwidth(std::string_view s, int size);                 // in pixels, rounded up
-int labelfits(std::string_view s, int want, int64_t width);  // the largest size that fits, 6 at least
+int textwidth(std::string_view s, int size);  // in pixels, rounded up
+int labelfits(std::string_view s, int want,
+              int64_t width);  // the largest size that fits, 6 at least
 
 void copyrgba(runtime::Framebuffer& to, const RGBA& img, Rectangle r);
 // Shows the image, or nothing.

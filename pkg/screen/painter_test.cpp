@@ -27,12 +27,15 @@ TEST(Painter, DrawsShapesWithSmoothEdges) {
       {[](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 0, red); }, "###### ###### ###### ######"},
       // A radius beyond half the height makes round ends.
       {[](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 99, red); }, "-####- ###### ###### -####-"},
-      {[](painter& p) { p.roundframe(Rect(0, 0, 6, 4), 0, 1, red); }, "###### #....# #....# ######"},
+      {[](painter& p) { p.roundframe(Rect(0, 0, 6, 4), 0, 1, red); },
+       "###### #....# #....# ######"},
       {[](painter& p) { p.disc(2, 2, 2, red); }, "-##-.. ####.. ####.. -##-.."},
-      {[](painter& p) { p.arc(3, 2, 8, 16, 0, 1.5708f, red); }, "...### ...### ...... ......"},  // from the top, clockwise
+      {[](painter& p) { p.arc(3, 2, 8, 16, 0, 1.5708f, red); },
+       "...### ...### ...... ......"},  // from the top, clockwise
       {[](painter& p) { p.arc(3, 2, 8, 16, 1, 1, red); }, "...... ...... ...... ......"},
       {[](painter& p) { p.roundrect(Rect(-9, -9, 2, 1), 0, red); }, "##.... ...... ...... ......"},
-      {[](painter& p) { p.roundrect(Rect(50, 50, 60, 60), 3, red); }, "...... ...... ...... ......"},
+      {[](painter& p) { p.roundrect(Rect(50, 50, 60, 60), 3, red); },
+       "...... ...... ...... ......"},
       {[](painter& p) { p.rect(Rect(4, 3, 99, 99), red); }, "...... ...... ...... ....##"},
   };
   for (auto& c : cases) {
@@ -55,7 +58,8 @@ TEST(Painter, MeasuresTextAsOthersDo) {
   struct {
     const char* text;
     int size, width;
-  } cases[] = {{"Ctrl", 15, 28}, {"PgDn", 15, 40}, {"camera, location in use", 45, 502}, {"", 15, 0}};
+  } cases[] = {
+      {"Ctrl", 15, 28}, {"PgDn", 15, 40}, {"camera, location in use", 45, 502}, {"", 15, 0}};
   for (auto& c : cases) EXPECT_NEAR(textwidth(c.text, c.size), c.width, 1) << c.text;
   EXPECT_EQ(labelfits("Ctrl", 15, 1000), 15);
   EXPECT_EQ(labelfits("Ctrl", 15, 1), 6);
@@ -82,7 +86,8 @@ TEST(Painter, GivesSurfacesStraightAlpha) {
   RGBA img(3, 1);
   img.px = {{64, 32, 0, 128}, {}, {1, 2, 3, 255}};
   show(surface, img, 4, 10, 20);
-  EXPECT_EQ(surface.Read({0, 0, 3, 1}), (std::vector<uint8_t>{0, 64, 128, 128, 0, 0, 0, 0, 3, 2, 1, 255}));
+  EXPECT_EQ(surface.Read({0, 0, 3, 1}),
+            (std::vector<uint8_t>{0, 64, 128, 128, 0, 0, 0, 0, 3, 2, 1, 255}));
   EXPECT_EQ(surface.Info().DestY, 20);
   EXPECT_EQ(surface.Info().Layer, 4);
   surface.TakeDirty(9);

@@ -5,7 +5,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64_t kPhone = kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
+constexpr uint64_t kPhone =
+    kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
 
 // ---- Islands ----
 
@@ -13,7 +14,8 @@ constexpr layoutin portrait{.pw = 390, .ph = 844, .chrome = true};
 
 std::string find(layoutin in) {
   std::string s;
-  for (const island& is : islands(computelayout(in))) s += fmt::format("{}/{}{} ", int(is.kind), int(is.side), is.r.String());
+  for (const island& is : islands(computelayout(in)))
+    s += fmt::format("{}/{}{} ", int(is.kind), int(is.side), is.r.String());
   return s;
 }
 
@@ -88,7 +90,8 @@ class Panning : public ScreenTest {
 
   void touch(runtime::TouchPhase phase, double x, double y) {
     std::lock_guard lock(s.inmu);
-    s.touchinput({.Type = EventTouch, .X = float(x), .Y = float(y), .Phase = phase, .Slot = 0}, now);
+    s.touchinput({.Type = EventTouch, .X = float(x), .Y = float(y), .Phase = phase, .Slot = 0},
+                 now);
   }
   Vec offset() {
     std::lock_guard lock(s.inmu);
@@ -155,8 +158,13 @@ class External : public Panning {
   External() : Panning({.Scale = 1}) { connect(3840, 2160); }
 
   void connect(uint32_t w, uint32_t h) {
-    const runtime::RawInput e{.Kind = runtime::RawExternalDisplay, .Flags = w ? uint32_t(runtime::RawFlagDown) : 0u,
-                              .Button = 7, .Width = w, .Height = h, .PixelDensity = 2, .DisplayScale = 2};
+    const runtime::RawInput e{.Kind = runtime::RawExternalDisplay,
+                              .Flags = w ? uint32_t(runtime::RawFlagDown) : 0u,
+                              .Button = 7,
+                              .Width = w,
+                              .Height = h,
+                              .PixelDensity = 2,
+                              .DisplayScale = 2};
     display->HandleRawInput({&e, 1});
     s.resized();
   }
