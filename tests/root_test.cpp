@@ -289,7 +289,7 @@ bool becomes(int x, int y, uint32_t colour, F again) {
   };
   for (int ms = 0; ms < 10000; ms++) {
     {
-      std::lock_guard lock(mu);
+      std::scoped_lock lock(kern::Drawlock, mu);
       if (is(y, colour) && is(y + 50, white)) return true;
     }
     again();
@@ -366,3 +366,10 @@ TEST_F(Root, TheSessionEndsAtControlD) {
 }
 
 }  // namespace
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  int result = RUN_ALL_TESTS();
+  fflush(nullptr);
+  _exit(result);  // the console's servers still run
+}

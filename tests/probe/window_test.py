@@ -44,8 +44,9 @@ class WindowTest(unittest.TestCase):
         cls.server.terminate()
         cls.server.wait()
 
-    def start(self, *posts):
-        """Opens a window of 400x300 pixels; posts are made a while later."""
+    def start(self, *posts, game=()):
+        """Opens a window of 400x300 pixels; posts are made a while later. The orders of a
+        game are for a core that draws by commands, too."""
         log = tempfile.NamedTemporaryFile(suffix=".jsonl")
         self.log = log.name
         self.addCleanup(log.close)
@@ -57,8 +58,9 @@ class WindowTest(unittest.TestCase):
             {"step": 1, "fill": {"id": 1, "width": 400, "height": 300, "pixel": 0x336699}},
             {"step": 2, "fill": {"id": 1, "width": 400, "height": 300, "x": 10, "y": 20, "w": 5, "h": 5,
                                  "pixel": 0xFF8000}},
-        ] + [{"step": 20, "post": post} for post in posts]
-        self.host = subprocess.Popen([HOST, self.log] + [json.dumps(order) for order in orders])
+        ] + [{"step": 20, "post": post} for post in posts] + list(game)
+        environment = dict(os.environ, PROBE_CAPABILITIES="0xFD803830FF0") if game else None
+        self.host = subprocess.Popen([HOST, self.log] + [json.dumps(order) for order in orders], env=environment)
         self.addCleanup(self.stop)
         self.window = until(lambda: subprocess.run(
             ["xdotool", "search", "--onlyvisible", "--name", "^probe$"], capture_output=True).stdout.decode().strip())
@@ -102,6 +104,40 @@ class WindowTest(unittest.TestCase):
         self.start({"kind": 9, "x": 50, "y": 60}, {"kind": 10, "payload": "from the core"})
         until(lambda: "x:350 y:260" in run("xdotool", "getmouselocation"))
         self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard")), "from the core")
+
+    def test_a_game_draws(self):
+        """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""
+        def corners(column):
+            left, right = column * 100, column * 100 + 90
+            return [(left, 0), (right, 0), (left, 322), (right, 322)]
+
+        def flat(column, depth):
+            return [[x, y, depth, 1, 1, 1, 1, 0, 0] for x, y in corners(column)]
+
+        def solid(column, *more):
+            return [[x, y, 5, 0, 0, -1, 0, 0, *more] for x, y in corners(column)]
+
+        square = [0, 1, 2, 1, 3, 2]
+        body = {"indices": square, "placement": [0, 0, 0, 0, 0, 0, -1, 0, 1, 1, 1, 1, 0, 0, 0, 0, 1, 1, 1],
+                "view": [0, 0, 0, 0, 0, 0, 1, 1, 0, 0, 0, -1, 0, 1, 0, 0, 1, 10], "tiles": [[0, 0, 1], [0, 1, 1]]}
+        behind = flat(3, 0.9)
+        self.start(game=[
+            {"step": 1, "texture": {"id": 9, "width": 2, "height": 2, "pixels": [0xFF00FF00]}},
+            {"step": 1, "skin": {"id": 3, "vertices": solid(5, 0, 1)}},
+            {"step": 2, "draw": [0, 0, 0, 90, 322, 1, 0, 0, 1]},
+            {"step": 2, "sprite": [0, 1, 0, 0, 8, 8, 100, 0, 90, 322, 1, 0, 0, 0]},
+            {"step": 2, "tile": [0, 9, 0, 0, 2, 2, 200, 0, 90, 322, 1, 0, 0]},
+            {"step": 2, "mesh": {"kind": 7, "texture": 1, "vertices": flat(3, 0.5), "indices": square,
+                                 "colour": [0, 1, 1, 1]}},
+            {"step": 2, "mesh": {"kind": 5, "layer": 1, "vertices": behind[:3] + behind[1:]}},
+            {"step": 2, "mesh": dict(body, kind=8, body=solid(4, 0))},
+            {"step": 2, "mesh": dict(body, kind=9, skin=3, joints=[[1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0]])},
+        ])
+        wanted = ["#FF0000", "#FF3C18", "#00FF00", "#003C18", "#0000FF", "#00FFFF"]
+        columns = [int((column * 100 + 45) * 400 / 640) for column in range(6)]
+        until(lambda: self.pixel(columns[5], 150) == wanted[5])
+        self.assertEqual([self.pixel(x, 150) for x in columns], wanted)
+        self.assertEqual(self.pixel(columns[5], 20), "#336699")  # the framebuffer has the whole window
 
 
 if __name__ == "__main__":
