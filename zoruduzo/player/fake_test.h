@@ -59,6 +59,7 @@ class FakeDevice : public Device {
     return closed_;
   }
   std::atomic<bool> broken = false;
+  std::atomic<bool> frozen = false;  // takes no sound
 
  private:
   Err set(bool& state, bool to) {
@@ -71,7 +72,7 @@ class FakeDevice : public Device {
     while (!stop.stop_requested()) {
       std::this_thread::sleep_for(100us);
       std::lock_guard lock(mu_);
-      if (paused_) continue;
+      if (paused_ || frozen) continue;
       const auto end =
           queue_.begin() + std::min<int64_t>(std::ssize(queue_), rate_ / 100 * channels_);
       played_.insert(played_.end(), queue_.begin(), end);

@@ -146,41 +146,38 @@ TEST_F(Playback, PausesAndStops) {
   FakeDevice& device = *output->devices.back();
   player.Pause();
   EXPECT_EQ(player.state(), Stopped);
+  device.frozen = true;
   player.Play();
   player.Play();
-  while (device.played().empty()) std::this_thread::sleep_for(1ms);
+  while (player.Buffered() < 100ms) std::this_thread::yield();
   player.Pause();
   EXPECT_EQ(player.state(), Paused);
   EXPECT_FALSE(player.Wait(20ms));
-  EXPECT_GT(player.Buffered(), 50ms);
   player.Stop();
   EXPECT_EQ(player.state(), Stopped);
   EXPECT_EQ(player.Buffered(), 0ms);
-  const size_t before = device.played().size();
+
+  device.frozen = false;
   player.Play();
-  while (device.played().size() < before + 2) std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(device.played()[before], 0);  // from the beginning
+  while (device.played().empty()) std::this_thread::yield();
+  EXPECT_EQ(device.played()[0], 0);  // from the beginning
 }
 
-// A pause while the device plays the last of the sound keeps the rest for later.
+// A pause while the device plays the last of the sound keeps it for later.
 TEST_F(Playback, PausesInTheLastMoment) {
-  auto stream = sound(4800 + 960);
-  std::atomic<bool> last = false;
-  stream->onread = [&, s = stream.get()] { last = s->at == s->parts[0].Frames; };
-  ASSERT_EQ(player.Load(stream).text(), "");
+  ASSERT_EQ(player.Load(sound(960)).text(), "");
+  FakeDevice& device = *output->devices.back();
   for (int i = 0; i < 20; i++) {
-    last = false;
-    const size_t before = output->devices.back()->played().size();
+    device.frozen = true;
     player.Play();
-    while (!last) std::this_thread::yield();
+    while (player.Buffered() < 20ms) std::this_thread::yield();
     std::this_thread::sleep_for(i * 50us);
     player.Pause();
-    if (player.state() == Paused) {
-      EXPECT_FALSE(player.Wait(2ms));
-      player.Play();
-    }
+    device.frozen = false;
+    EXPECT_FALSE(player.Wait(2ms));
+    player.Play();
     ASSERT_TRUE(player.Wait(20s));
-    ASSERT_EQ(output->devices.back()->played().size(), before + 5760 * 2);
+    ASSERT_EQ(device.played().size(), (i + 1) * 960u * 2);
   }
 }
 
