@@ -125,11 +125,13 @@ TEST_F(ChromeTest, NothingStaysPressed) {
   tap("Ctrl");
   down("←");
   now += 1s;
-  tap("Alt");
-  touch(runtime::TouchDown, place("Ctrl"), 2);  // off
+  down("Ctrl", 2);  // off
   up(2);
+  down("Esc", 2);
   up();
-  EXPECT_EQ(calls(), (List{"key f017 down", "key f011 down", "key f011 up", "key f017 up"}));
+  up(2);
+  EXPECT_EQ(calls(), (List{"key f017 down", "key f011 down", "key 1b down", "key f011 up",
+                           "key f017 up", "key 1b up"}));
 }
 
 TEST_F(ChromeTest, AHeldArrowRepeatsUntilItIsReleased) {

@@ -118,6 +118,25 @@ void release(screen& s, const modifiers& m) {
   for (size_t i = m.keys.size(); i-- > 0;) s.in.key(keyevent(false, m.keys[i], m.mod));
 }
 
+// False when it went down without them.
+bool keyup(screen& s, uint32_t key) {
+  const auto held = s.ch.pressed.extract(key);
+  if (!held) return false;
+  s.in.key(keyevent(false, key, held.mapped().mod));
+  release(s, held.mapped());
+  return true;
+}
+
+// Presses a key together with them. They go up with it, whatever is tapped meanwhile.
+modifiers keydown(screen& s, uint32_t key) {
+  keyup(s, key);  // if another keyboard holds it
+  const modifiers m = stuck(s);
+  press(s, m);
+  s.in.key(keyevent(true, key, m.mod));
+  s.ch.pressed[key] = m;
+  return m;
+}
+
 // The armed ones have had their key.
 void used(screen& s) {
   for (latch* l : {&s.ch.ctrl, &s.ch.alt})
@@ -155,32 +174,20 @@ void typed(screen& s, base::Rune rune) {
 // ---- Keys ----
 
 void screen::barkeydown(const barkey& k) {
-  ch.barmods = stuck(*this);
-  press(*this, ch.barmods);
-  in.key(keyevent(true, k.key, ch.barmods.mod));
-  if (repeats(k.key))
-    repeatkey(*this, k.key, ch.barmods.mod, keyRepeatDelay);
-  else
-    repeat.stop();
+  repeat.stop();
+  const modifiers m = keydown(*this, k.key);
+  if (repeats(k.key)) repeatkey(*this, k.key, m.mod, keyRepeatDelay);
 }
 
 void screen::barkeyup(const barkey& k) {
   repeat.stop();
-  const modifiers m = std::exchange(ch.barmods, {});
-  in.key(keyevent(false, k.key, m.mod));
-  release(*this, m);
+  keyup(*this, k.key);
   used(*this);
 }
 
 // Characters of the host's keyboard come as text; its other keys as keys.
 bool screen::stickykey(const Event& e) {
-  if (e.Type == EventKeyUp) {
-    const auto held = ch.stickyheld.extract(e.Key);
-    if (!held) return false;  // it went down without them
-    in.key(keyevent(false, e.Key, held.mapped().mod));
-    release(*this, held.mapped());
-    return true;
-  }
+  if (e.Type == EventKeyUp) return keyup(*this, e.Key);
   if (!ch.ctrl.state && !ch.alt.state) return false;
 
   if (e.Type == EventTextInput) {
@@ -197,10 +204,7 @@ bool screen::stickykey(const Event& e) {
                                   kern::Kcaps, kern::Kaltgr, kern::Kmod4};
     if (std::ranges::count(others, rune)) return false;
     if (!rune || e.Repeat) return true;
-    const modifiers m = stuck(*this);
-    press(*this, m);
-    in.key(keyevent(true, e.Key, m.mod));
-    ch.stickyheld[e.Key] = m;
+    keydown(*this, e.Key);
     used(*this);
   }
   drawchrome(false);

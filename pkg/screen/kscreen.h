@@ -82,11 +82,10 @@ struct chrome {
   bool kbwant = false;                       // the soft keyboard was asked for
   int page = 0;                              // of the key bar
   latch ctrl, alt;
-  modifiers barmods;                         // of the bar's key that is held
-  std::map<uint32_t, modifiers> stickyheld;  // of the host's keys that went down with them
-  std::map<uint32_t, chromefinger> fingers;
-  uint8_t held = 0;              // bit b: a finger on a selector holds mouse button b
-  RGBA img;                      // as it was last drawn
+  std::map<uint32_t, modifiers> pressed;     // keys that are held, and what went down for them
+  std::map<uint32_t, chromefinger> fingers;  // by slot
+  uint8_t held = 0;                          // bit b: a finger on a selector holds mouse button b
+  RGBA img;                                  // the buttons, as they were last drawn
   bool ringon = false;
   bool oriented = false, landscape = false;  // an orientation was seen, and which
   Point vsize;  // the size of the kernel's screen, when not the window's
