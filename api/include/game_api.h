@@ -449,6 +449,10 @@ typedef struct GameRectV1 {
 #define GAME_FULLSCREEN_TOGGLE 1u
 #define GAME_TEXT_INPUT_PLAIN 1u  // no correction, no capitals, one line
 #define GAME_READBACK_EXTERNAL_DISPLAY 1u
+// How a photo is lit.
+#define GAME_PHOTO_TORCH 1u  // a lasting light; implies FLASH
+#define GAME_PHOTO_FLASH 2u
+#define GAME_PHOTO_FLASH_AUTO 4u  // when it is dark
 
 // Cursor images. MONO16: 16x16, 32 bytes of image (1: black), then 32 of mask (1:
 // drawn), the leftmost pixel in the highest bit. RGBA32: bytes R, G, B, A, sides

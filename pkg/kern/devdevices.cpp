@@ -45,33 +45,37 @@ static std::string devicename(uint64_t path) {
   return devices.names[path - 1];
 }
 
-static int devicesgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
-  if (i == DEVDOTDOT) {
-    Devdir(c, {.Type = QTDIR}, "#N", 0, Eve, DMDIR | 0555, dp);
-    return 1;
+// The whole directory, for one operation: each question to the tree may take a while.
+class Listing {
+ public:
+  Listing() {
+    if (auto fs = devicefs()) files_ = fs->Files();
+    tab_.push_back({"#N", {.Type = QTDIR}, 0, DMDIR | 0555});
+    for (const Devicefile& f : files_)
+      tab_.push_back({f.Name, {.Path = devicepath(f.Name)}, 0, f.Perm});
   }
-  auto fs = devicefs();
-  if (!fs) return -1;
-  std::vector<Devicefile> files = fs->Files();
-  size_t at = size_t(i);
-  if (!name.empty()) at = size_t(std::ranges::find(files, name, &Devicefile::Name) - files.begin());
-  if (at >= files.size()) return -1;
-  const Devicefile& f = files[at];
-  Devdir(c, {.Path = devicepath(f.Name)}, f.Name, 0, Eve, f.Perm, dp);
-  return 1;
-}
+  operator Table() const { return tab_; }
+
+ private:
+  std::vector<Devicefile> files_;
+  std::vector<Dirtab> tab_;
+};
 
 static ChanRef devicesattach(std::string_view spec) { return Devattach('N', spec); }
 static std::optional<Walkqid> deviceswalk(Chan& c, Names names) {
-  return Devwalk(c, names, {}, devicesgen);
+  if (names.empty()) return Devwalk(c, names, {}, Devgen);
+  return Devwalk(c, names, Listing(), Devgen);
 }
-static int64_t devicesstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, devicesgen); }
+static int64_t devicesstat(Chan& c, Buffer buf) {
+  if (Isdir(c)) return Devstat(c, buf, {}, Devgen);
+  return Devstat(c, buf, Listing(), Devgen);
+}
 
 static ChanRef devicesopen(ChanRef c, int omode) {
-  if (Isdir(*c)) return Devopen(std::move(c), omode, {}, devicesgen);
-  std::string name = devicename(c->Qid.Path);
+  if (Isdir(*c)) return Devopen(std::move(c), omode, {}, Devgen);
+  const std::string name = devicename(c->Qid.Path);
   Dir file;
-  if (devicesgen(*c, name, {}, 0, file) < 0) Error(Enonexist);
+  if (Devgen(*c, name, Listing(), 0, file) < 0) Error(Enonexist);
   Devpermcheck(Eve, file.Mode, omode);
   const int mode = Openmode(omode);
 
@@ -89,7 +93,7 @@ static Devicehandle& handleof(Chan& c) {
 }
 
 static int64_t devicesread(Chan& c, Buffer buf, int64_t offset) {
-  if (Isdir(c)) return Devdirread(c, buf, {}, devicesgen);
+  if (Isdir(c)) return Devdirread(c, buf, Listing(), Devgen);
   Deviceresult r = handleof(c).Read(buf, offset);
   if (r.Error && r.Count == 0) Error(r.Error.text());
   return r.Count;
