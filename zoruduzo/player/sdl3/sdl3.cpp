@@ -2,16 +2,17 @@
 // through unchanged, at the device's own rate and channels: converting them is the player's
 // work, which it does better.
 //
-// The lock of a stream is only held for SDL's calls, never for a wait, so that a task that
-// waits for room can be paused and closed by another.
+// SDL does not say when it has taken something from a queue. A writer that finds it full
+// looks again when a quarter should have been played: often enough for the sound, and
+// seldom enough to cost nothing. The stream's lock is free meanwhile, and a change by
+// another task ends the wait.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
 #include <SDL3/SDL.h>
 
 #include <algorithm>
-
-#include "base/sync.h"
+#include <condition_variable>
 
 namespace zoruduzo::player::sdl3 {
 namespace {
@@ -42,35 +43,33 @@ class Playback final : public Device {
   Err Close() override;
 
  private:
+  void wait(std::unique_lock<std::mutex>& lock, int64_t frames);
   Err call(bool (*operation)(SDL_AudioStream*), std::string_view doing);
   int64_t bytes(int64_t frames) const { return frames * channels_ * int64_t(sizeof(float)); }
 
   const int64_t rate_, channels_;
   std::mutex mu_;
   StreamHandle stream_;  // under mu_; none once closed
-  base::Event closed_;
+  std::condition_variable changed_;
 };
 
 Device::Written Playback::Write(std::span<const float> samples) {
   if (samples.size() % channels_)
     return {0, Err("SDL3 audio: write is not a whole number of frames")};
   const int64_t limit = std::max<int64_t>(rate_ / 10, 256), all = samples.size() / channels_;
+  std::unique_lock lock(mu_);
   for (int64_t done = 0;;) {
-    if (done == all) return {done};
-    {
-      std::lock_guard lock(mu_);
-      if (!stream_) return {done, kClosed};
-      const int queued = SDL_GetAudioStreamQueued(stream_.get());
-      if (queued < 0) return {done, sdlerror("query queued audio")};
-      const int64_t frames = std::min(limit - queued / bytes(1), all - done);
-      if (frames > 0) {
-        if (!SDL_PutAudioStreamData(stream_.get(), &samples[done * channels_], int(bytes(frames))))
-          return {done, sdlerror("queue playback samples")};
-        done += frames;
-        continue;
-      }
+    if (!stream_) return {done, kClosed};
+    const int queued = SDL_GetAudioStreamQueued(stream_.get());
+    if (queued < 0) return {done, sdlerror("query queued audio")};
+    const int64_t frames = std::min(limit - queued / bytes(1), all - done);
+    if (frames > 0) {
+      if (!SDL_PutAudioStreamData(stream_.get(), &samples[done * channels_], int(bytes(frames))))
+        return {done, sdlerror("queue playback samples")};
+      done += frames;
     }
-    closed_.waitfor(std::chrono::milliseconds(1));
+    if (done == all) return {done};
+    wait(lock, limit / 4);
   }
 }
 
@@ -79,31 +78,36 @@ int64_t Playback::Buffered() {
   return stream_ ? std::max(SDL_GetAudioStreamQueued(stream_.get()), 0) / bytes(1) : 0;
 }
 
+// Waits for the time in which the device plays so many frames, or until somebody changes
+// something.
+void Playback::wait(std::unique_lock<std::mutex>& lock, int64_t frames) {
+  changed_.wait_for(lock, std::chrono::milliseconds(1 + frames * 1000 / rate_));
+}
+
 Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {
   std::lock_guard lock(mu_);
   if (!stream_) return kClosed;
+  changed_.notify_all();
   return operation(stream_.get()) ? Err() : sdlerror(doing);
 }
 
 Err Playback::Drain() {
+  std::unique_lock lock(mu_);
   for (;;) {
-    {
-      std::lock_guard lock(mu_);
-      if (!stream_) return kClosed;
-      const int queued = SDL_GetAudioStreamQueued(stream_.get());
-      if (queued < 0) return sdlerror("query queued audio");
-      if (!queued) return {};
-      if (SDL_AudioStreamDevicePaused(stream_.get()))
-        return Err("SDL3 audio: cannot drain a paused device", ErrPaused);
-    }
-    closed_.waitfor(std::chrono::milliseconds(1));
+    if (!stream_) return kClosed;
+    const int queued = SDL_GetAudioStreamQueued(stream_.get());
+    if (queued < 0) return sdlerror("query queued audio");
+    if (!queued) return {};
+    if (SDL_AudioStreamDevicePaused(stream_.get()))
+      return Err("SDL3 audio: cannot drain a paused device", ErrPaused);
+    wait(lock, queued / bytes(1));
   }
 }
 
 Err Playback::Close() {
   std::lock_guard lock(mu_);
   stream_ = nullptr;
-  closed_.set();
+  changed_.notify_all();
   return {};
 }
 
