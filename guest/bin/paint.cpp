@@ -131,7 +131,7 @@ int main() {
 
   std::vector<Stroke> strokes;
   Point last;
-  bool drawing = false;
+  int held = 0;
   char record[49];
   while (read(mouse, record, sizeof record) == sizeof record) {
     if (record[0] == 'r') {
@@ -142,13 +142,13 @@ int main() {
     }
     std::string_view all(record + 1, sizeof record - 1);
     Point at{number(field(all, 0)), number(field(all, 1))};
-    int buttons = number(field(all, 2));
-    if (buttons & 5) {
-      strokes.push_back({drawing ? last : at, at, bool(buttons & 1)});
+    int now = number(field(all, 2)) & 5;
+    if (now | held) {  // where a button was released, its stroke ends
+      strokes.push_back({held ? last : at, at, bool((held ? held : now) & 1)});
       canvas->line(strokes.back());
       canvas->show();
     }
-    drawing = buttons & 5;
+    held = now;
     last = at;
   }
 }
