@@ -25,8 +25,8 @@ struct CallScriptStep {
 
 base::Result<std::vector<CallScriptStep>> ParseCallScript(std::string_view script);
 
-// Why the system refuses a call.
-enum class CallRefusal { kOff = -1, kDoNotDisturb = 3, kBlocked = 4 };  // there are others
+// Why the system refuses a call. The core is told only of the reasons that have a name here.
+enum class CallRefusal { kOff = -1, kDoNotDisturb = 3, kBlocked = 4 };
 std::optional<CallRefusal> CallScriptRefusal(std::string_view word);
 
 // What the push of this step carries: an object with the uuid, unless the step says otherwise.

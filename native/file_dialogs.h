@@ -45,7 +45,7 @@ class FileDialogService {
   ~FileDialogService();
   void SetDialog(FolderDialog dialog) { dialog_ = std::move(dialog); }
 
-  // Requests of the core. Each is answered by one record in a batch, these or a later one's.
+  // Requests of the core. Each is answered by one record, at once or by a later Collect.
   void ChooseFolder(uint32_t request_id, SDL_Window* parent, std::span<const uint8_t> payload,
                     RawInputBatch& batch);
   void CreateBookmark(uint32_t request_id, std::span<const uint8_t> path, RawInputBatch& batch);

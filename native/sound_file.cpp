@@ -45,9 +45,9 @@ Err DecodeFrames(stb_vorbis* decoder, int channels, std::vector<float>& samples)
   if (total <= kMaxDecoded) samples.reserve(total);
 
   std::vector<float> chunk(size_t(channels) * kChunkFrames);
-  while (int frames = stb_vorbis_get_samples_float_interleaved(decoder, channels, chunk.data(),
-                                                               int(chunk.size()))) {
-    if (frames < 0) break;
+  int frames;
+  while ((frames = stb_vorbis_get_samples_float_interleaved(decoder, channels, chunk.data(),
+                                                            int(chunk.size()))) > 0) {
     size_t count = size_t(frames) * size_t(channels);
     if (samples.size() + count > kMaxDecoded) return Err("decoded sound too long");
     samples.insert(samples.end(), chunk.begin(), chunk.begin() + ptrdiff_t(count));
