@@ -18,18 +18,14 @@ using namespace runtime;
 namespace {
 
 constexpr auto remoteLongPress = 500ms, remoteRingDelay = 150ms, remoteRingFrame = 33ms;
-constexpr auto remoteRepeatDelay = 350ms, remoteRepeat = 50ms, remoteRepeatMin = 16ms;
-constexpr auto remoteRampEvery = 500ms;
-constexpr int64_t remoteStepMax = 32;
+constexpr auto remoteRepeatDelay = 350ms, remoteRampEvery = 500ms;
 
 }  // namespace
 
 remotepace remotestep(std::chrono::nanoseconds held) {
+  constexpr std::chrono::milliseconds every[] = {50ms, 25ms, 16ms};
   const int64_t k = std::clamp<int64_t>((held - remoteRepeatDelay) / remoteRampEvery, 0, 5);
-  static_assert(1 << 5 == remoteStepMax);
-  const std::chrono::nanoseconds every = remoteRepeat;
-  return {double(1 << k), std::max<std::chrono::nanoseconds>(every / (1 << std::min<int64_t>(k, 2)),
-                                                             remoteRepeatMin)};
+  return {double(1 << k), every[std::min<int64_t>(k, 2)]};
 }
 
 remotemachine::remotemachine(double w, double h, double gain) {

@@ -31,7 +31,6 @@ struct remoteaction {
   uint8_t button = 0;
   bool latched = false;
   double frac = 0;
-  bool operator==(const remoteaction&) const = default;
 };
 
 class remotemachine {

@@ -133,7 +133,9 @@ void touchmachine::motion(uint32_t slot, float x, float y) {
     case touchTwo: {
       if (!slipped(f)) break;
       const finger &a = fingers_.at(first_), &b = fingers_.at(second_);
-      state_ = a.up || b.up ? touchDone : touchPan;
+      state_ = touchDone;
+      if (a.up || b.up) break;
+      state_ = touchPan;
       panlast_ = (a.sy + b.sy) / 2;
       wheel();
       break;

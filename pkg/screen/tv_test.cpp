@@ -1,0 +1,244 @@
+#include "pkg/screen/screen_test.h"
+
+namespace screen {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace runtime;
+
+// A television of 1600 x 1200 pixels.
+class TvTest : public ScreenTest {
+ protected:
+  TvTest() : ScreenTest({}, kDesktop | CapabilityRemote) {
+    display->density = 1;
+    s.resized();
+    calls();
+  }
+
+  void send(RemoteButton b, bool down, bool moved = false, float x = 0, float y = 0) {
+    std::lock_guard lock(s.inmu);
+    s.remoteinput({b, down, moved, x, y}, now);
+  }
+  void press(RemoteButton b, int times = 1) {
+    while (times-- > 0) {
+      send(b, true);
+      send(b, false);
+    }
+  }
+  void hold(RemoteButton b) {
+    send(b, true);
+    {
+      std::lock_guard lock(s.inmu);
+      now += 500ms;
+      s.remoteactions(s.rm->Tick(now), now);
+    }
+    send(b, false);
+  }
+  void openkeyboard() {
+    hold(RemoteMenu);
+    press(RemoteSelect);
+    ASSERT_TRUE(s.tvk);
+  }
+  // The mouse calls without their times.
+  List mouse() {
+    List all = calls();
+    for (std::string& call : all) call.resize(call.rfind(' '));
+    return all;
+  }
+  std::string_view key() { return s.tvk->key().label; }
+  FramebufferInfo shown(Framebuffer& surface) { return surface.Info(); }
+
+  Time now = std::chrono::steady_clock::now();
+};
+
+TEST_F(TvTest, TheRemoteIsAMouse) {
+  EXPECT_EQ(s.fbscale(), 1600.0f / 1920);
+  press(RemoteRight);
+  press(RemoteSelect);
+  press(RemotePlayPause);
+  press(RemoteSelect);
+  EXPECT_EQ(mouse(), (List{"mouse 961 540 0", "mouse 961 540 1", "mouse 961 540 0",
+                           "mouse 961 540 2", "mouse 961 540 0"}));
+  send(RemoteTouch, true, false, 100, 100);
+  send(RemoteTouch, false, true, 110, 100);
+  EXPECT_EQ(mouse(), List{"mouse 979 540 0"});
+
+  EXPECT_FALSE([&] {
+    std::lock_guard lock(s.inmu);
+    return s.warpto(10, 5000);
+  }());
+  press(RemoteLeft);
+  EXPECT_EQ(mouse(), List{"mouse 9 1079 0"});
+}
+
+TEST_F(TvTest, TheBadgeIsBesideThePointer) {
+  EXPECT_EQ(shown(display->badge).Flags, 0u);
+  press(RemoteRight);
+  const FramebufferInfo badge = shown(display->badge);
+  EXPECT_EQ(badge.Flags, uint32_t(FramebufferVisible | FramebufferLinear));
+  EXPECT_EQ(badge.DestW, 22);
+  EXPECT_NEAR(badge.DestX, 961 / 1.2 + 14, 0.01);
+  EXPECT_NEAR(badge.DestY, 150 + 540 / 1.2 + 14, 0.01);
+  EXPECT_EQ(renderbadge(1, false, 2).w, 44);
+}
+
+TEST_F(TvTest, AReleaseGoesWhereItsPressWent) {
+  send(RemoteRight, true);
+  hold(RemoteMenu);
+  ASSERT_TRUE(s.tvm);
+  send(RemoteRight, false);
+  EXPECT_FALSE(s.rm->Deadline());  // it repeats no more
+  press(RemoteMenu);
+  EXPECT_FALSE(s.tvm);
+
+  // The same for a finger that swiped in the menu.
+  calls();
+  send(RemoteTouch, true, false, 0, 0);
+  hold(RemoteMenu);
+  send(RemoteTouch, false, true, 500, 0);
+  press(RemoteMenu);
+  send(RemoteTouch, false, true, 600, 0);
+  EXPECT_EQ(calls(), List{});
+}
+
+TEST_F(TvTest, TheMenuOpensAndClosesTheKeyboard) {
+  hold(RemoteMenu);
+  EXPECT_EQ(s.tvm->entries(), List{"Keyboard"});
+  EXPECT_EQ(shown(display->menu).DestW, 1600);
+  press(RemoteDown);
+  press(RemotePlayPause);
+  EXPECT_EQ(s.tvm->sel, 0);
+  press(RemoteSelect);
+  EXPECT_FALSE(s.tvm);
+  EXPECT_EQ(shown(display->menu).Flags, 0u);
+  EXPECT_EQ(shown(display->kbd).DestY, 1200 - 368);
+  EXPECT_LE(shown(display->fb).DestY + 1080 * s.fbscale(), 1200 - 368);
+
+  hold(RemoteMenu);
+  EXPECT_EQ(s.tvm->entries(), List{"Hide keyboard"});
+  press(RemoteSelect);
+  EXPECT_FALSE(s.tvk);
+  EXPECT_EQ(s.fbscale(), 1600.0f / 1920);
+  EXPECT_EQ(shown(display->kbd).Flags, 0u);
+
+  openkeyboard();
+  press(RemoteMenu);  // back
+  EXPECT_FALSE(s.tvk);
+}
+
+TEST_F(TvTest, ASessionEndsOnlyAfterAQuestion) {
+  base::Event ended;
+  display->current = {"athena", [&] { ended.set(); }};
+  hold(RemoteMenu);
+  EXPECT_EQ(s.tvm->entries(), (List{"Keyboard", "Disconnect"}));
+  press(RemoteUp);  // around the end
+  press(RemoteSelect);
+  EXPECT_EQ(s.tvm->title(), "Disconnect from athena?");
+  EXPECT_EQ(s.tvm->entries(), (List{"Disconnect", "Cancel"}));
+  press(RemoteMenu);
+  EXPECT_EQ(s.tvm->sel, 1);
+  EXPECT_EQ(s.tvm->title(), "pellago");
+  press(RemoteSelect, 2);
+  EXPECT_FALSE(s.tvm);  // cancelled
+
+  hold(RemoteMenu);
+  press(RemoteDown);
+  press(RemoteSelect);
+  press(RemoteLeft);
+  press(RemoteSelect);
+  ended.wait();
+  EXPECT_FALSE(s.tvm);
+}
+
+TEST_F(TvTest, TheKeyboardTypes) {
+  openkeyboard();
+  calls();
+  EXPECT_EQ(key(), "a");
+  press(RemoteSelect);
+  EXPECT_EQ(calls(), (List{"key 61 down", "key 61 up"}));
+
+  press(RemoteLeft);
+  EXPECT_EQ(key(), "Ctrl");
+  press(RemoteSelect);
+  press(RemoteRight);
+  press(RemoteSelect, 2);
+  EXPECT_EQ(calls(), (List{"key f017 down", "key 1 down", "key 1 up", "key f017 up", "key 61 down",
+                           "key 61 up"}));
+
+  press(RemoteRight, 20);
+  EXPECT_EQ(key(), "Enter");
+  press(RemoteSelect);
+  EXPECT_EQ(calls(), (List{"key a down", "key a up"}));
+
+  // Swipes, a twelfth of the window's height each.
+  send(RemoteTouch, true, false, 500, 500);
+  send(RemoteTouch, false, true, 299, 399);
+  EXPECT_EQ(key(), "i");
+}
+
+TEST(Tvkeyboard, ShiftIsForOneLetterOrUntilItIsPressedAgain) {
+  tvkeyboard k;
+  Time now;
+  auto press = [&](int row, int col) {
+    k.row = row, k.col = col;
+    return std::string(k.press(now).text);
+  };
+  auto shift = [&] { press(3, 0); };
+  auto a = [&](int times = 1) {
+    std::string all;
+    while (times-- > 0) all += press(2, 1);
+    return all;
+  };
+  shift();
+  EXPECT_EQ(press(4, 2), " ");
+  EXPECT_EQ(a(), "a");
+  now += 1s;
+  shift();
+  EXPECT_EQ(a(2), "Aa");
+  now += 1s;
+  shift();
+  now += 699ms;
+  shift();
+  EXPECT_EQ(a(2), "AA");
+  EXPECT_EQ(press(0, 1), "!");
+  shift();
+  EXPECT_EQ(a(), "a");
+  now += 1s;
+  shift();
+  now += 800ms;
+  shift();
+  EXPECT_EQ(a(), "a");
+}
+
+TEST(Tvkeyboard, StepsGoToTheNearestKey) {
+  tvkeyboard k;
+  auto go = [&](std::initializer_list<RemoteButton> arrows) {
+    for (RemoteButton arrow : arrows) k.move(arrow);
+    return k.key().label;
+  };
+  k.row = 4, k.col = 2;
+  EXPECT_EQ(go({RemoteDown}), "Space");
+  EXPECT_EQ(go({RemoteUp}), "b");
+  EXPECT_EQ(go({RemoteUp, RemoteUp, RemoteUp, RemoteUp}), "5");
+  k.row = 4, k.col = 1;
+  k.press({});
+  EXPECT_EQ(k.key().label, "abc");
+  EXPECT_EQ(go({RemoteUp, RemoteUp, RemoteUp, RemoteUp}), "F3");
+  EXPECT_EQ(go({RemoteLeft, RemoteLeft, RemoteLeft}), "F1");
+
+  for (k.page = 0; k.page < 2; k.page++)
+    for (int row = 0; row < 5; row++) {
+      int units = 0;
+      for (const tvkey& key : k.keys(row)) units += key.w;
+      EXPECT_EQ(units, row == 4 || (k.page == 1 && row == 0) ? 24 : 26) << k.page << row;
+    }
+}
+
+TEST_F(ScreenTest, WithoutATelevisionTheRemoteDoesNothing) {
+  std::lock_guard lock(s.inmu);
+  s.remoteinput({RemoteSelect, true, false, 0, 0}, {});
+  EXPECT_FALSE(s.rm);
+}
+
+}  // namespace
+}  // namespace screen
