@@ -77,11 +77,13 @@ bool StartTextInput(SDL_Window* window, bool plain) {
 
 }  // namespace
 
-HostRequestApplier::HostRequestApplier(SDL_Window* window, uint64_t capabilities)
+HostRequestApplier::HostRequestApplier(SDL_Window* window, uint64_t capabilities,
+                                       DeviceRequests devices)
     : window_(window),
       capabilities_(capabilities),
       kept_(Has(GAME_CAPABILITY_PINCH)),
-      dialogs_(SdlFolderDialog) {}
+      dialogs_(SdlFolderDialog),
+      devices_(std::move(devices)) {}
 
 HostRequestApplier::~HostRequestApplier() {
   if (window_) pointer_.Reset();
@@ -216,7 +218,7 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
       SetRemoteMenuToSystem(request.value);
       break;
     default:
-      if (request.kind >= GAME_REQUEST_POST_NOTIFICATION) AskDevice(request, payload, batch);
+      if (request.kind >= GAME_REQUEST_POST_NOTIFICATION) devices_.Handle(request, payload, batch);
   }
 }
 
@@ -311,21 +313,6 @@ void HostRequestApplier::Readback(const GameHostRequestV1& request, RawInputBatc
   answer.height = request.height;
   batch.AttachPayload(answer, pixels);
   redraw_ = true;
-}
-
-// This host has no devices: lists are empty, and everything else is unsupported.
-void HostRequestApplier::AskDevice(const GameHostRequestV1& request,
-                                   std::span<const uint8_t> payload, RawInputBatch& batch) {
-  uint32_t kind = GAME_RAW_NOTIFIED + (request.kind - GAME_REQUEST_POST_NOTIFICATION);
-  if (kind == GAME_RAW_CAMERAS || kind == GAME_RAW_SENSORS) {
-    AddAnswer(batch, kind, request.request_id);
-  } else if (kind == GAME_RAW_NOTIFIED &&
-             (std::ranges::count(payload, 0) != 3 || payload.back() != 0)) {
-    GameRawInputV1& answer = AddAnswer(batch, kind, request.request_id, GAME_RAW_FLAG_FAILED);
-    batch.AttachPayload(answer, Bytes("malformed notification"));
-  } else {
-    AddAnswer(batch, kind, request.request_id, GAME_RAW_FLAG_UNSUPPORTED);
-  }
 }
 
 }  // namespace game_runtime

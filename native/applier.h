@@ -15,6 +15,7 @@
 
 #include "api/include/game_api.h"
 #include "native/cursor.h"
+#include "native/device_requests.h"
 #include "native/file_dialogs.h"
 #include "native/kept_requests.h"
 #include "native/raw_batch.h"
@@ -29,7 +30,7 @@ class HostRequestApplier {
 
   // The window may be null and come later. The capabilities are those offered to the core:
   // a request for another one is ignored.
-  HostRequestApplier(SDL_Window* window, uint64_t capabilities);
+  HostRequestApplier(SDL_Window* window, uint64_t capabilities, DeviceRequests devices = {});
   ~HostRequestApplier();
 
   void SetWindow(SDL_Window* window) { window_ = window; }
@@ -51,7 +52,10 @@ class HostRequestApplier {
   bool Drain(uint64_t game, RawInputBatch& batch);
 
   // Adds the answers that have come in the meantime.
-  void CollectAnswers(RawInputBatch& batch) { dialogs_.Collect(batch); }
+  void CollectAnswers(RawInputBatch& batch) {
+    dialogs_.Collect(batch);
+    devices_.Collect(batch);
+  }
 
   // Applies what was kept and can be done now; gives their number.
   size_t ApplyKept(RawInputBatch& batch);
@@ -79,14 +83,13 @@ class HostRequestApplier {
   void GetClipboard(uint32_t id, RawInputBatch& batch);
   void Inject(std::span<const uint8_t> bytes);
   void Readback(const GameHostRequestV1& request, RawInputBatch& batch);
-  void AskDevice(const GameHostRequestV1& request, std::span<const uint8_t> payload,
-                 RawInputBatch& batch);
 
   SDL_Window* window_;
   uint64_t capabilities_;
   PointerShape pointer_;
   KeptHostRequests kept_;
   FileDialogService dialogs_;
+  DeviceRequests devices_;
   ReadPixels readback_, external_readback_;
   std::function<void(uint32_t, uint32_t)> surface_display_;
   std::function<void(const GameRawInputV1&)> insets_injector_;

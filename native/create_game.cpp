@@ -75,7 +75,8 @@ bool CreateGame(Host& host) {
   if (!host.Check(status, what)) return false;
   if (!host.game) return host.Fail();
   if (DrainsHostRequests(host.agreed.core)) {
-    host.applier = std::make_unique<HostRequestApplier>(host.window, host.agreed.host);
+    host.applier = std::make_unique<HostRequestApplier>(host.window, host.agreed.host,
+                                                        std::move(host.devices));
     std::string script = Environment("GAME_HOST_FOLDER_DIALOG_RESULT");
     if (host.agreed.automation && !script.empty())
       host.applier->SetFolderDialog(ScriptedFolderDialog(script, kScriptedDialogDelay));

@@ -129,6 +129,7 @@ int RunHost(int argc, char** argv) {
 
   Host host{.agreed = Negotiate()};
   host.telephony.Start(host.agreed);
+  host.devices = DeviceRequests::Start(host.agreed);
   for (char* argument : std::span(argv, argc)) host.arguments.append(argument).push_back('\0');
   ConfigureCloseHandling(BridgeDecidesClose(host.agreed.core));
   if (!StartSdl(host)) {

@@ -11,6 +11,7 @@
 #include "native/abi_check.h"
 #include "native/app_events.h"
 #include "native/applier.h"
+#include "native/device_requests.h"
 #include "native/framebuffer_store.h"
 #include "native/geometry.h"
 #include "native/raw_batch.h"
@@ -38,6 +39,7 @@ struct Host {
 
   Sound sound;
   Telephony telephony;
+  DeviceRequests devices;  // until the applier has them
   PauseState pause{false};  // a desktop window goes on without the focus
   RawInputBatch batch;
   RemoteQueue remote;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "native/call_service.h"
+#include "native/device_services.h"
 #include "native/voice_service.h"
 
 namespace game_runtime {
@@ -34,6 +35,9 @@ std::unique_ptr<CallBackend> MakeCallBackend(uint32_t platform);
 std::unique_ptr<VoiceBackend> MakeVoiceBackend();
 // The service that a system started before the program's main, to take a call; or null.
 CallService* StartedCallService();
+
+// The machine's own devices; null when there are none.
+std::unique_ptr<DeviceServices> MakeDeviceServices();
 
 // Some systems let a program use a folder that the user has chosen only while it runs. A
 // bookmark, kept by the program, gives the folder back to the next run.

@@ -1,5 +1,5 @@
 // A desktop starts programs with a window, never sends them to the background, has no remote
-// control and no telephone, and lets a program return to any folder.
+// control, no telephone and no devices but cameras, and lets a program return to any folder.
 
 #include "native/platform.h"
 
@@ -16,6 +16,7 @@ void SetRemoteMenuToSystem(bool) {}
 std::unique_ptr<CallBackend> MakeCallBackend(uint32_t) { return nullptr; }
 std::unique_ptr<VoiceBackend> MakeVoiceBackend() { return nullptr; }
 CallService* StartedCallService() { return nullptr; }
+std::unique_ptr<DeviceServices> MakeDeviceServices() { return nullptr; }
 
 BookmarkResult CreateFolderBookmark(const std::string&) { return {BookmarkResult::kNotNeeded}; }
 BookmarkResult ResolveFolderBookmark(std::span<const uint8_t>) {
