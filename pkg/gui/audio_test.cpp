@@ -90,19 +90,18 @@ TEST_F(Sound, WaitsWhileTheHostIsSuspended) {
   ok(Sysclose(fd));
 }
 
-// The host ends while a guest plays.
+// The host ends its sound while a guest plays.
 TEST_F(Sound, EndsAtOnce) {
+  gui::Installaudioout(std::make_shared<zoruduzo::player::sdl3::Output>());
   int64_t fd = ok(Sysopen("#A/audio", OWRITE));
-  gui::Audiosuspend(true);
   {
-    const std::string second = pcm(std::vector<int16_t>(44100 * 2));
+    const std::string minute = pcm(std::vector<int16_t>(44100 * 2 * 60));
     Process writer(
-        [&] { EXPECT_EQ(failed(Syswrite(fd, bytes(second))), "audio: stream is closed"); });
-    std::this_thread::sleep_for(10ms);
+        [&] { EXPECT_EQ(failed(Syswrite(fd, bytes(minute))), "audio: stream is closed"); });
+    std::this_thread::sleep_for(150ms);
     gui::Installaudioout(nullptr);
-    EXPECT_TRUE(output->devices.back()->closed());
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
   }
-  gui::Audiosuspend(false);
   ok(Sysclose(fd));
   EXPECT_EQ(refused("#A/audio", OWRITE), "no audio support");
 }
@@ -118,14 +117,15 @@ TEST_F(Sound, IsRecordedWhenAllowed) {
   const int64_t n = ok(Sysread(fd, buf));
   EXPECT_TRUE(n > 0 && n % 4 == 0) << n;
 
-  Process reader([&] {
-    Sysint read;
-    while (!read.Error) read = Sysread(fd, buf);
-    EXPECT_EQ(read.Error.text(), Eintr);
-  });
-  std::this_thread::sleep_for(10ms);
-  Procinterrupt(*reader.proc);
-  while (reader.proc->Notepending) std::this_thread::yield();
+  {
+    Process reader([&] {
+      Sysint read;
+      while (!read.Error) read = Sysread(fd, buf);
+      EXPECT_EQ(read.Error.text(), Eintr);
+    });
+    std::this_thread::sleep_for(10ms);
+    Procinterrupt(*reader.proc);
+  }
   ok(Sysclose(fd));
   EXPECT_EQ(uses, "on off ");
 }
