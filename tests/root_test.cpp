@@ -175,6 +175,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"echo '#!/bin/rc' >script; echo 'echo $#* $1' >>script", ""},
       {"chmod 755 script; script 'a b' c", "2 a b\n"},
       {"echo 0123 | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
+      {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},
       {"echo )", "rc: unexpected ')'\n"},
       {"cd; rm -r work; ls", "lib\n"},

@@ -13,11 +13,11 @@ extern "C" char _end[];
 
 namespace {
 
+// What stands before the caller's memory.
 struct Block {
   int size;     // a power of two, as its exponent
-  Block* next;  // while it is free; then the caller's memory begins here, at 8 bytes
+  Block* next;  // while it is free
 };
-constexpr size_t Header = 8;
 
 Block* unused[32];
 char* top = _end;    // of what is given out
@@ -27,7 +27,7 @@ char* limit = _end;  // of what the kernel gave
 
 void* operator new(size_t n) {
   if (n >= 1u << 30) exits("no memory");
-  int size = std::max(4, int(std::bit_width(n + Header - 1)));
+  int size = std::max(4, int(std::bit_width(n + sizeof(Block) - 1)));
   Block* block = unused[size];
   if (block) {
     unused[size] = block->next;
@@ -41,12 +41,12 @@ void* operator new(size_t n) {
     top += bytes;
   }
   block->size = size;
-  return reinterpret_cast<char*>(block) + Header;
+  return block + 1;
 }
 
 void operator delete(void* p) noexcept {
   if (!p) return;
-  auto block = reinterpret_cast<Block*>(static_cast<char*>(p) - Header);
+  Block* block = static_cast<Block*>(p) - 1;
   block->next = unused[block->size];
   unused[block->size] = block;
 }

@@ -24,7 +24,7 @@ std::string text(const T&... pieces) {
   (append(all, pieces), ...);
   return all;
 }
-int number(std::string_view text);                          // of the digits after blanks; 0 without any
+int number(std::string_view text);                        // of the digits after blanks; 0 without any
 std::string padded(std::string_view text, size_t width);  // blanks before it
 std::string hex(uint32_t number, size_t digits);          // zeros before it
 

@@ -81,12 +81,15 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
   Fid& at = fids_[fid];
   switch (ask.Type) {
     case Twalk: return walk(ask, reply);
-    case Topen:
-      if ((files_[at.file].mode & DMDIR) && ask.Mode != OREAD) return "permission denied";
+    case Topen: {
+      constexpr uint32_t needs[] = {0444, 0222, 0666, 0111};
+      uint32_t need = needs[ask.Mode & 3];
+      if ((files_[at.file].mode & need) != need) return "permission denied";
       at.open = true;
       files_[at.file].open++;
       reply.Qid = entry(at.file).Qid;
       return nullptr;
+    }
     case Tread:
       if (files_[at.file].mode & DMDIR) list(ask);
       else read(ask.Tag, at.file, std::min<uint32_t>(ask.Count, sizeof out - IOHDRSZ));

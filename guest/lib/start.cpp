@@ -18,6 +18,8 @@ static const uint32_t* tos;  // the kernel's block at the top of the stack
 [[gnu::used]] void begin(const uint32_t* top, int argc, char** argv) {
   tos = top;
   argv0 = argv[0];
+  for (const char* at = argv0; *at; at++)
+    if (*at == '/') argv0 = at + 1;
   for (auto init = _init; init != _initend; init++) (*init)();
   exits(main(argc, argv) == 0 ? nullptr : "error");
 }

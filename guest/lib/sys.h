@@ -73,7 +73,7 @@ inline int64_t nsec() {
 // Swaps the process's error text with the one in buf.
 inline int errstr(char* buf, int n) { return syscall(ERRSTR, buf, n); }
 int getpid();
-extern const char* argv0;  // the program's name
+extern const char* argv0;  // the program's name, without its folder
 
 // Semaphores are whole numbers in memory.
 inline int semacquire(int* s, bool block = true) { return syscall(SEMACQUIRE, s, block); }

@@ -1,15 +1,15 @@
-// kbdfs -s service: the console of a session, /dev/cons and /dev/consctl, made of key
+// kbdfs [-q] -s service: the console of a session, /dev/cons and /dev/consctl, made of key
 // presses and of the kernel's plain console.
 //
 // Two processes share the memory: one answers the file requests, the other waits for
 // keys. Lines are edited and echoed here until a program asks for raw keys. Del sends
 // an interrupt to the note group that this program was started in.
 
+#include "base/text.h"
 #include "guest/lib/io.h"
 #include "guest/lib/server.h"
 #include "pkg/kern/keys.h"
 #include "pkg/kern/latin1.h"
-#include "base/text.h"
 
 using namespace kern;
 
@@ -162,7 +162,7 @@ void readkeys() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  Args args(argc, argv, "qs:", "-s service");  // -q: it is quiet anyway
+  Args args(argc, argv, "qs:", "[-q] -s service");  // it is quiet anyway
   if (!args['s'] || !args.names.empty()) args.misused();
   // By these names: /dev will lead back here.
   console.keys = open("#b/kbd", OREAD);
