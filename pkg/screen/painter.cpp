@@ -15,8 +15,10 @@
 #include FT_SIZES_H
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -196,19 +198,25 @@ void RGBA::clear(Rectangle r, colour c) {
   for (int64_t y = r.Min.Y; y < r.Max.Y; y++) std::fill_n(row(y) + r.Min.X, Dx(r), c);
 }
 
+// A pixel as surfaces have it: blue first, and its colour whole.
+static std::array<uint8_t, 4> straight(colour c) {
+  const int a = c.a == 0 ? 255 : c.a;
+  auto whole = [a](int v) { return uint8_t(std::min((v * 255 + a / 2) / a, 255)); };
+  return {whole(c.b), whole(c.g), whole(c.r), c.a};
+}
+
 void copyrgba(runtime::Framebuffer& to, const RGBA& img, Rectangle r) {
   const auto [w, h] = to.Size();
   if (!draw::Rectclip(&r, img.bounds()) || !draw::Rectclip(&r, draw::Rect(0, 0, w, h))) return;
   to.Update({r.Min.X, r.Min.Y, Dx(r), Dy(r)}, [&](std::span<uint8_t> pixels, size_t stride) {
+    colour last;  // most pixels are like the one before
+    std::array<uint8_t, 4> pixel = straight(last);
     for (int64_t y = r.Min.Y; y < r.Max.Y; y++) {
       uint8_t* p = &pixels[size_t(y) * stride + size_t(4 * r.Min.X)];
       for (const colour& c : std::span(img.row(y) + r.Min.X, size_t(Dx(r)))) {
-        const int a = c.a == 0 ? 255 : c.a;
-        auto straight = [a](int v) { return uint8_t(std::min((v * 255 + a / 2) / a, 255)); };
-        *p++ = straight(c.b);
-        *p++ = straight(c.g);
-        *p++ = straight(c.r);
-        *p++ = c.a;
+        if (c != last) pixel = straight(last = c);
+        std::memcpy(p, pixel.data(), 4);
+        p += 4;
       }
     }
   });

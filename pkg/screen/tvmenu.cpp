@@ -76,7 +76,7 @@ RGBA rendermenu(const tvmenu& menu, int64_t pw, int64_t ph, float density) {
 
   RGBA img(pw, ph);
   painter p(img);
-  p.rect(img.bounds(), menuShade);
+  img.clear(img.bounds(), menuShade);
   drawcard(p, card, density);
 
   const int64_t left = card.Min.X + margin, right = card.Max.X - margin;
