@@ -17,6 +17,7 @@
 #include "cmd/morvane/embedded_root.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/settings.h"
+#include "pkg/devices/devices.h"
 #include "pkg/gui/gui.h"
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
@@ -126,7 +127,7 @@ Err startkeyboard() {
   return err ? base::wrap("kbdfs", err) : openconsole();
 }
 
-// Gives the kernel its screen, as the user likes it, and the microphone.
+// Gives the kernel its screen, as the user likes it.
 void openscreen(const std::string& user) {
   Result<std::string> data = datadir();
   screen::Options options = screenoptions(data ? *data + "/settings.json" : "", user, [](const Err& err) {
@@ -139,7 +140,25 @@ void openscreen(const std::string& user) {
     _exit(0);
   };
   gui::Install(std::move(options));
-  gui::Setrecording(true, nullptr);
+}
+
+// Gives guests the host's cameras and other devices, and the microphone, and shows the user
+// what they use. The function that it returns takes all of it back.
+std::function<void()> startdevices(const std::string& user) {
+  screen::Display* display = screen::Current();
+  std::shared_ptr<runtime::Devices> host;
+  if (display) host = std::make_shared<runtime::HostDevices>(display->host);
+  auto activity = std::make_shared<devices::Activity>();
+  kern::Setdevicefs(devices::New(host, devices::Available(host.get()), "Morvane", user, activity));
+  gui::Setrecording(true, [activity](bool on) { activity->Use({"microphone", "", on}); });
+
+  std::function<void()> unwatch = [] {};
+  if (display) unwatch = display->WatchDevices(activity, "Morvane");
+  return [unwatch] {
+    unwatch();
+    gui::Setrecording(false, nullptr);
+    kern::Setdevicefs(nullptr);
+  };
 }
 
 }  // namespace
@@ -178,6 +197,7 @@ Result<std::string> run(const Session& s) {
   *first = kern::Procinit0();
   Atend unbind{[] { kern::Setproc(nullptr); }};
   if (!s.terminal) openscreen(s.user);
+  Atend stopdevices{startdevices(s.user)};
 
   if (Err err = guest::Boot(cfg)) return err;
   if (Err err = openconsole()) return err;

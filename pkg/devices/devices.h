@@ -14,7 +14,6 @@ namespace devices {
 // Which devices guests may use.
 struct Switches {
   bool Notifications = false, Location = false, Camera = false, Sensors = false;
-  bool Microphone = false;  // it is no file: the kernel's audio device records
 };
 Switches Available(const runtime::Devices* host);  // all that the host has; it may be null
 

@@ -29,6 +29,10 @@
 #include "pkg/draw/draw.h"
 #include "pkg/kern/hooks.h"
 
+namespace devices {
+class Activity;
+}
+
 namespace screen {
 
 using base::Err;
@@ -148,6 +152,10 @@ struct Display {
   // What is in use, as long as it is, and what is news, for a while; either may be empty.
   // The first joins the window's title, where there is one.
   void setdeviceindicators(std::string badge, std::string flash);
+  // Shows both for these devices until the function is called that this returns. `server` is
+  // who uses them.
+  std::function<void()> WatchDevices(std::shared_ptr<devices::Activity> activity,
+                                     std::string server);
 
   // A session on another machine, which the television's menu offers to end.
   struct Session {
