@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+#include "native/sdl_compat.h"
 #include "native/sdl_ptr.h"
 
 namespace game_runtime {
@@ -13,11 +14,13 @@ PixelCoordinates::PixelCoordinates(SDL_Renderer* renderer) : renderer_(renderer)
   SDL_GetRenderLogicalPresentation(renderer, &width_, &height_, &mode_);
   if (mode_ != SDL_LOGICAL_PRESENTATION_DISABLED)
     SDL_SetRenderLogicalPresentation(renderer, 0, 0, SDL_LOGICAL_PRESENTATION_DISABLED);
+  FollowPresentation(renderer);
 }
 
 PixelCoordinates::~PixelCoordinates() {
   if (mode_ != SDL_LOGICAL_PRESENTATION_DISABLED)
     SDL_SetRenderLogicalPresentation(renderer_, width_, height_, mode_);
+  FollowPresentation(renderer_);
 }
 
 bool ReadWindowPixels(SDL_Renderer* renderer, const SDL_Rect& rect, std::vector<uint8_t>& pixels) {

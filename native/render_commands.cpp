@@ -15,6 +15,7 @@
 
 #include "base/numbers.h"
 #include "native/mesh_corners.h"
+#include "native/sdl_compat.h"
 
 namespace game_runtime {
 namespace {
@@ -98,6 +99,7 @@ bool CommandRenderer::DrawCommands(uint32_t* command_count) {
   if (!FetchFrame(game_, core_, frame_)) return false;
   *command_count = uint32_t(frame_.commands.size());
 
+  FollowPresentation(renderer_);
   const bool depth = KindsOf(frame_.commands) & kDepthKinds;
   if (depth) depth_.Begin();
   std::ranges::stable_sort(frame_.commands, {}, &GameRenderCommandV2::layer);

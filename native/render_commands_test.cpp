@@ -109,13 +109,20 @@ TEST_F(RenderCommandsTest, FlatThingsLieBetweenMeshesThatHideEachOther) {
   }
 }
 
-TEST_F(RenderCommandsTest, MeshesHaveTheWindowsPixels) {
-  SDL_SetRenderLogicalPresentation(renderer.get(), 200, 100, SDL_LOGICAL_PRESENTATION_LETTERBOX);
+TEST_F(RenderCommandsTest, TheViewportLiesInTheMiddleAndMeshesHaveTheWindowsPixels) {
+  SDL_SetRenderLogicalPresentation(renderer.get(), 200, 50, SDL_LOGICAL_PRESENTATION_LETTERBOX);
   triangle(GAME_RENDER_DEPTH_TRIANGLES, 0, 0.5, 0xffffff);
   core.frame.vertices = {{10.5, 0}, {800, 0}, {10.5, 800}};
+  core.frame.commands.push_back(flat(GAME_RENDER_RECT, 1, {0, 0, 5, 50}, 0xff0000));
   EXPECT_TRUE(draw());
-  EXPECT_EQ(pixel(20, 10), 0);
-  EXPECT_EQ(pixel(21, 10), 0xffffff) << "the middle of a unit of the viewport";
+  for (auto [x, y, want] : {std::tuple{4, 49, 0u},
+                            {4, 50, 0xff0000u},
+                            {4, 150, 0u},
+                            {30, 49, 0u},
+                            {30, 50, 0xffffffu},
+                            {21, 50, 0xffffffu},
+                            {20, 50, 0u}})
+    EXPECT_EQ(pixel(x, y), want) << x << " " << y;
 }
 
 TEST_F(RenderCommandsTest, Triangles) {

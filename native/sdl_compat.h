@@ -19,6 +19,9 @@ struct Pinch {
   SDL_WindowID window;  // 0: of no window
 };
 
+// SDL 3.2 leaves the viewport where it was when the presentation or the window changes.
+inline void FollowPresentation(SDL_Renderer* renderer) { SDL_SetRenderViewport(renderer, nullptr); }
+
 #if SDL_VERSION_ATLEAST(3, 4, 0)
 
 inline SDL_Point WholeWheelSteps(const SDL_MouseWheelEvent& wheel) {

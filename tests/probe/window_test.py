@@ -125,7 +125,7 @@ class WindowTest(unittest.TestCase):
             {"step": 1, "texture": {"id": 9, "width": 2, "height": 2, "pixels": [0xFF00FF00]}},
             {"step": 1, "skin": {"id": 3, "vertices": solid(5, 0, 1)}},
             {"step": 2, "draw": [0, 0, 0, 90, 322, 1, 0, 0, 1]},
-            {"step": 2, "sprite": [0, 1, 0, 0, 8, 8, 100, 0, 90, 322, 1, 0, 0, 0]},
+            {"step": 2, "sprite": [0, 1, 3, 0, 1, 1, 100, 0, 90, 322, 1, 0, 0, 0]},
             {"step": 2, "tile": [0, 9, 0, 0, 2, 2, 200, 0, 90, 322, 1, 0, 0]},
             {"step": 2, "mesh": {"kind": 7, "texture": 1, "vertices": flat(3, 0.5), "indices": square,
                                  "colour": [0, 1, 1, 1]}},
@@ -133,7 +133,7 @@ class WindowTest(unittest.TestCase):
             {"step": 2, "mesh": dict(body, kind=8, body=solid(4, 0))},
             {"step": 2, "mesh": dict(body, kind=9, skin=3, joints=[[1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0]])},
         ])
-        wanted = ["#FF0000", "#FF3C18", "#00FF00", "#003C18", "#0000FF", "#00FFFF"]
+        wanted = ["#FF0000", "#FF3C18", "#00FF00", "#003C00", "#0000FF", "#00FFFF"]
         columns = [int((column * 100 + 45) * 400 / 640) for column in range(6)]
         until(lambda: self.pixel(columns[5], 150) == wanted[5])
         self.assertEqual([self.pixel(x, 150) for x in columns], wanted)
