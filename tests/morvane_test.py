@@ -226,6 +226,26 @@ class Window(Session):
         self.assertEqual(self.size(), (640, 480))
 
 
+class Devices(Session):
+    def read(self, script):
+        """What the script prints, in a session where #N is the folder it is in."""
+        tmp = self.folder / "tmp"
+        tmp.mkdir()
+        self.finish("-tmp", str(tmp), "-", "/bin/rc", "-c", f"cd '#N'; {{{script}}} >/tmp/out")
+        return (tmp / "out").read_bytes()
+
+    def test_a_desktop_has_none(self):
+        self.assertEqual(self.read("ls"), b"")
+
+    @unittest.skipUnless("PLAYED_CAMERA" in os.environ, "there is no camera to play")
+    def test_a_photo(self):
+        self.env["LD_PRELOAD"] = os.environ["PLAYED_CAMERA"]
+        listed, photo = self.read("ls; cat cameras; echo photo; cat cam0.jpg").split(b"photo\n", 1)
+        self.assertEqual(listed, b"cam0.jpg\ncamctl\ncameras\ncam0 back wide 640x480\n")
+        frame = photo.index(b"\xff\xc0")  # the JPEG's own record of its size
+        self.assertEqual(struct.unpack(">HH", photo[frame + 5:frame + 9]), (640, 480), "height and width, upright")
+
+
 class Sound(Session):
     def test_a_tone_is_heard(self):
         heard = self.folder / "heard"
