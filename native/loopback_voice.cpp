@@ -1,3 +1,6 @@
+// The device moves a chunk of sound every 10 ms. Tests count samples, so it keeps its pace on
+// a busy machine, too: after a late chunk the next come at once, until the time is made up for.
+
 #include "native/loopback_voice.h"
 
 #include <algorithm>
@@ -48,7 +51,6 @@ Outcome LoopbackVoiceBackend::SetEffects(uint32_t effects) {
   return {};
 }
 
-// A chunk every 10 ms. After a late one the next come at once, until the time is made up for.
 void LoopbackVoiceBackend::Run(uint32_t chunk, VoiceIO& io) {
   std::vector<float> samples(chunk);
   for (auto due = std::chrono::steady_clock::now(); !stop_;) {

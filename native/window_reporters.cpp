@@ -1,3 +1,7 @@
+// A core hears only of what it has asked for: a reporter exists when both sides want it. Most
+// of what they tell goes with the raw input; the safe area of the viewport is an event of its
+// own, for cores that take no raw input.
+
 #include "native/window_reporters.h"
 
 #include <fmt/format.h>
