@@ -14,6 +14,7 @@ namespace game_runtime {
 
 struct FakeCore {
   FrameTables frame;
+  int growing = 0;                                 // so many times asking for the commands adds one
   std::map<uint32_t, SkinnedMesh> skinned_meshes;  // without vertices: released
   std::vector<GameTextureInfoV1> textures;         // their bytes are all 0x80
   std::map<uint32_t, std::vector<uint8_t>> assets;
@@ -36,7 +37,6 @@ GameStatus List(const std::vector<Record>& list, Record* out, uint32_t capacity,
   GameStatus name(uint64_t, Record* out, uint32_t capacity, uint32_t* count) { \
     return game_runtime::List(game_runtime::core.list, out, capacity, count);  \
   }
-LIST(game_render_commands_v2, GameRenderCommandV2, frame.commands)
 LIST(game_render_vertices_v1, GameVertexV1, frame.vertices)
 LIST(game_render_depths_v1, float, frame.depths)
 LIST(game_render_vertex_attributes_v1, GameVertexAttributesV1, frame.attributes)
@@ -49,6 +49,13 @@ LIST(game_render_body_tiles_v1, GameBodyTilesV1, frame.body_tiles)
 LIST(game_render_body_vertex_tiles_v1, uint8_t, frame.body_vertex_tiles)
 LIST(game_textures_v1, GameTextureInfoV1, textures)
 #undef LIST
+
+GameStatus game_render_commands_v2(uint64_t, GameRenderCommandV2* out, uint32_t capacity,
+                                   uint32_t* count) {
+  auto& core = game_runtime::core;
+  if (core.growing && core.growing--) core.frame.commands.push_back(core.frame.commands.back());
+  return game_runtime::List(core.frame.commands, out, capacity, count);
+}
 
 GameStatus game_skinned_meshes_v1(uint64_t, GameSkinnedMeshInfoV1* out, uint32_t capacity,
                                   uint32_t* count) {

@@ -1,6 +1,7 @@
 // Every list of the core is asked for twice: how long it is, and then for itself. The
-// commands come first, because asking for them makes the core render; the other lists are
-// those of the last frame rendered.
+// commands come first, because asking for them makes the core render, each time anew; when
+// it comes to more commands the second time, it is asked again. The other lists are those of
+// the last frame rendered.
 
 #include "native/frame_tables.h"
 
@@ -29,20 +30,27 @@ bool Fetch(uint64_t game, Query<Record> query, const char* name, const std::stri
   list.clear();
   uint32_t count = 0;
   GameStatus status = query(game, nullptr, 0, &count);
-  if (status != GAME_STATUS_BUFFER_TOO_SMALL && !check(status, "query")) return false;
-  if (!count) return true;
-  try {
-    list.resize(count);
-  } catch (const std::bad_alloc&) {
-    fmt::print(stderr, "Could not allocate {} {}\n", count, what);
-    return false;
+  if (status != GAME_STATUS_BUFFER_TOO_SMALL) return check(status, "query");
+  for (int tries = 3; tries && status == GAME_STATUS_BUFFER_TOO_SMALL; --tries) {
+    try {
+      list.resize(count);
+    } catch (const std::bad_alloc&) {
+      fmt::print(stderr, "Could not allocate {} {}\n", count, what);
+      return false;
+    }
+    status = query(game, list.data(), count, &count);
   }
-  if (!check(query(game, list.data(), count, &count), "copy")) return false;
+  if (!check(status, "copy")) return false;
   list.resize(count);
   return true;
 }
 
 }  // namespace
+
+bool ValidGeometry(const GameRenderCommandV2& c) {
+  return c.struct_size == sizeof c && c.flags > 0 && c.flags % 3 == 0 && Unit(c.r) && Unit(c.g) &&
+         Unit(c.b) && Unit(c.opacity);
+}
 
 uint32_t KindsOf(const std::vector<GameRenderCommandV2>& commands) {
   uint32_t kinds = 0;
@@ -63,9 +71,8 @@ bool FetchFrame(uint64_t game, uint64_t core, FrameTables& frame) {
   const uint32_t tiled = core & GAME_CAPABILITY_TILE_COLOURS ? kBodies : 0;
 
   const uint32_t kinds = KindsOf(frame.commands);
-  auto table = [&]<class Record>(uint32_t users,
-                                 GameStatus (*query)(uint64_t, Record*, uint32_t, uint32_t*),
-                                 const char* name, const char* what, std::vector<Record>& list) {
+  auto table = [&]<class Record>(uint32_t users, Query<Record> query, const char* name,
+                                 const char* what, std::vector<Record>& list) {
     if (kinds & users)
       return Fetch(game, query, name, what ? what : fmt::format("for {}", name), list);
     list.clear();

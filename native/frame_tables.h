@@ -32,6 +32,11 @@ inline constexpr uint32_t kDepthKinds =
     KindBit(GAME_RENDER_DEPTH_MESH_INDEXED) | KindBit(GAME_RENDER_DEPTH_BODY_MESH) |
     KindBit(GAME_RENDER_DEPTH_SKINNED_MESH);
 
+inline bool Unit(float v) { return v >= 0 && v <= 1; }
+
+// Whether a command of geometry has whole triangles, as `flags` counts them, and a colour.
+bool ValidGeometry(const GameRenderCommandV2& command);
+
 // The kinds that are among these commands.
 uint32_t KindsOf(const std::vector<GameRenderCommandV2>& commands);
 

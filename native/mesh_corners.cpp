@@ -19,12 +19,9 @@ namespace {
 
 using Corners = std::vector<DepthRaster::MeshCorner>;
 
-bool Unit(float v) { return v >= 0 && v <= 1; }
-
-// Whether the fields that hold places and counts are whole numbers, and the rest is right.
+// `places` are the fields that hold places and counts.
 bool Valid(const GameRenderCommandV2& c, std::initializer_list<float> places) {
-  return c.struct_size == sizeof c && c.flags > 0 && c.flags % 3 == 0 && Unit(c.r) && Unit(c.g) &&
-         Unit(c.b) && Unit(c.opacity) && std::ranges::all_of(places, [](float v) {
+  return ValidGeometry(c) && std::ranges::all_of(places, [](float v) {
            return std::isfinite(v) && v >= 0 && v == std::floor(v);
          });
 }

@@ -22,8 +22,6 @@ namespace {
 
 constexpr double kLeastTile = 1. / 16;  // of a unit; nobody sees smaller ones
 
-bool Unit(float v) { return v >= 0 && v <= 1; }
-
 bool Finite(std::initializer_list<float> values) {
   return std::ranges::all_of(values, [](float v) { return std::isfinite(v); });
 }
@@ -42,9 +40,7 @@ bool ValidFlat(const GameRenderCommandV2& c) {
 
 // Triangles with and without a depth: the vertices must be in the table.
 bool ValidTriangles(const GameRenderCommandV2& c, const FrameTables& frame) {
-  return c.struct_size == sizeof c && c.flags > 0 && c.flags % 3 == 0 &&
-         uint64_t(c.texture_id) + c.flags <= frame.vertices.size() && Unit(c.r) && Unit(c.g) &&
-         Unit(c.b) && Unit(c.opacity);
+  return ValidGeometry(c) && uint64_t(c.texture_id) + c.flags <= frame.vertices.size();
 }
 
 // The part of an axis that tiles cover, as seen from 0 to `visible`.

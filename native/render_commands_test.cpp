@@ -93,6 +93,13 @@ TEST_F(RenderCommandsTest, LayersDecideThenTheOrder) {
   EXPECT_EQ(pixel(4, 4), 0x333333);
 }
 
+TEST_F(RenderCommandsTest, AFrameMayGrowWhileItIsFetched) {
+  core.frame.commands = {flat(GAME_RENDER_RECT, 0, {0, 0, 9, 9}, 0x123456)};
+  core.growing = 3;
+  EXPECT_TRUE(draw());
+  EXPECT_EQ(count, 4u);
+}
+
 TEST_F(RenderCommandsTest, FlatThingsLieBetweenMeshesThatHideEachOther) {
   const SDL_FRect left{0, 0, 50, 200};
   for (uint32_t kind : {GAME_RENDER_DEPTH_TRIANGLES, GAME_RENDER_DEPTH_MESH}) {
