@@ -56,16 +56,16 @@ std::optional<int> number(std::string_view text, int max) {
 
 }  // namespace
 
-Result<std::string> FS::content(Context context, const Entry& e) {
+Result<std::string> FS::content(const Context& context, const Entry& e) {
   switch (e.kind) {
     case Entry::Location:
-      return locate(std::move(context), e);
+      return locate(context, e);
     case Entry::CameraList:
-      return cameralist(std::move(context));
+      return cameralist(context);
     case Entry::CameraControl:
       return settings();
     case Entry::Sensor:
-      return sample(std::move(context), e);
+      return sample(context, e);
     default:
       return ErrInvalid;
   }
@@ -73,17 +73,17 @@ Result<std::string> FS::content(Context context, const Entry& e) {
 
 // ---- Cameras ----
 
-Result<std::string> FS::photo(Context context, const Entry& e) {
+Result<std::string> FS::photo(const Context& context, const Entry& e) {
   const InUse use(cfg_, "camera", e);
   std::unique_lock lock(mu_);
   const PhotoOptions options = opts_;
   lock.unlock();
-  return cfg_.Cameras->Photo(std::move(context), e.camera.ID, options);
+  return cfg_.Cameras->Photo(context, e.camera.ID, options);
 }
 
-Result<std::string> FS::depth(Context context, const Entry& e) {
+Result<std::string> FS::depth(const Context& context, const Entry& e) {
   const InUse use(cfg_, "camera", e);
-  const Result<DepthFrame> frame = cfg_.Cameras->Depth(std::move(context), e.camera.ID);
+  const Result<DepthFrame> frame = cfg_.Cameras->Depth(context, e.camera.ID);
   return frame ? PGM(*frame) : frame.err();
 }
 
@@ -101,10 +101,10 @@ Result<std::string> PGM(const DepthFrame& f) {
   return pgm;
 }
 
-std::string FS::cameralist(Context context) const {
+std::string FS::cameralist(const Context& context) const {
   std::string text;
   int n = 0;
-  for (const Camera& c : cameras(std::move(context)))
+  for (const Camera& c : cameras(context))
     text += fmt::format("cam{} {} {} {}x{}{}\n", n++, c.Facing, c.Kind, c.Width, c.Height,
                         c.Depth ? " depth" : "");
   return text;
@@ -118,7 +118,7 @@ std::string FS::settings() const {
                      opts_.Torch ? "on" : "off");
 }
 
-Err FS::control(Context context, std::string_view lines) {
+Err FS::control(const Context& context, std::string_view lines) {
   while (!lines.empty()) {
     const std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(std::min(line.size() + 1, lines.size()));
@@ -163,10 +163,10 @@ bool FS::set(const std::vector<std::string_view>& words) {
   return true;
 }
 
-Err FS::torch(Context context, bool on) {
+Err FS::torch(const Context& context, bool on) {
   auto* torch = dynamic_cast<Torch*>(cfg_.Cameras.get());
   if (!torch) return deverr("torch", ErrUnavailable);
-  if (Err err = torch->SetTorch(std::move(context), on)) return deverr("torch", err);
+  if (Err err = torch->SetTorch(context, on)) return deverr("torch", err);
   torchis(on);
   return {};
 }
@@ -190,17 +190,17 @@ Err FS::Close() {
 
 // ---- The others ----
 
-Result<std::string> FS::locate(Context context, const Entry& e) {
+Result<std::string> FS::locate(const Context& context, const Entry& e) {
   const InUse use(cfg_, "location", e);
-  const Result<Fix> fix = cfg_.Locator->Locate(std::move(context));
+  const Result<Fix> fix = cfg_.Locator->Locate(context);
   if (!fix) return deverr("location", fix.err());
   return fmt::format("{:11f} {:11f} {:11f} {:11f}\n", fix->Latitude, fix->Longitude, fix->Altitude,
                      fix->Accuracy);
 }
 
-Result<std::string> FS::sample(Context context, const Entry& e) {
+Result<std::string> FS::sample(const Context& context, const Entry& e) {
   const InUse use(cfg_, "sensor", e);
-  const Result<std::vector<double>> values = cfg_.Sensors->Sample(std::move(context), e.name);
+  const Result<std::vector<double>> values = cfg_.Sensors->Sample(context, e.name);
   if (!values) return deverr(e.name, values.err());
   const size_t want = e.name == "accel" || e.name == "gyro" || e.name == "compass" ? 3 : 1;
   if (values->size() != want)
@@ -212,14 +212,14 @@ Result<std::string> FS::sample(Context context, const Entry& e) {
 }
 
 // The last line is the summary.
-Err FS::notify(Context context, const Entry& e, std::string_view bytes) {
+Err FS::notify(const Context& context, const Entry& e, std::string_view bytes) {
   const std::string clean = base::cleanutf8(bytes.substr(0, kMaxNotification));
   const std::string_view text = trim(clean);
   if (text.empty()) return {};
   const std::string_view summary = trim(text.substr(text.rfind('\n') + 1));
   const InUse use(cfg_, "notification", e);
-  return deverr("notification", cfg_.Notifier->Notify(std::move(context), cfg_.Title,
-                                                      std::string(text), std::string(summary)));
+  return deverr("notification", cfg_.Notifier->Notify(context, cfg_.Title, std::string(text),
+                                                      std::string(summary)));
 }
 
 }  // namespace mobile_devices

@@ -69,15 +69,15 @@ FS::FS(Config config)
 
 std::shared_ptr<FS> New(Config config) { return std::shared_ptr<FS>(new FS(std::move(config))); }
 
-std::vector<Camera> FS::cameras(Context context) const {
+std::vector<Camera> FS::cameras(const Context& context) const {
   if (!cfg_.Cameras) return {};
-  auto list = cfg_.Cameras->List(std::move(context));
+  auto list = cfg_.Cameras->List(context);
   if (!list) return {};
   std::ranges::stable_sort(*list, {}, camerakey);
   return std::move(*list);
 }
 
-std::vector<Entry> FS::entries(Context context) const {
+std::vector<Entry> FS::entries(const Context& context) const {
   std::vector<Entry> list;
   const std::vector<Camera> cams = cameras(context);
   if (!cams.empty()) {
@@ -100,11 +100,11 @@ std::vector<Entry> FS::entries(Context context) const {
   return list;
 }
 
-Result<Entry> FS::lookup(Context context, std::string_view path) const {
+Result<Entry> FS::lookup(const Context& context, std::string_view path) const {
   const Result<std::string> name = clean(path);
   if (!name) return name.err();
   if (name->empty()) return Entry{".", Entry::Root, {ModeDir | 0555}};
-  std::vector<Entry> list = entries(std::move(context));
+  std::vector<Entry> list = entries(context);
   const auto e = std::ranges::find(list, *name, &Entry::name);
   if (e == list.end()) return ErrNotFound;
   return std::move(*e);
@@ -120,8 +120,8 @@ Stat FS::stat(const Entry& e) const {
           .SizeUnknown = e.kind != Entry::Root};
 }
 
-Result<Stat> FS::GetStat(Context context, std::string_view name) {
-  const Result<Entry> e = lookup(std::move(context), name);
+Result<Stat> FS::GetStat(const Context& context, std::string_view name) {
+  const Result<Entry> e = lookup(context, name);
   return e ? Result(stat(*e)) : e.err();
 }
 
@@ -142,7 +142,7 @@ class OpenedFile : public File {
   OpenedFile(std::shared_ptr<FS> fs, Entry e, OpenMode mode, std::string data)
       : fs_(std::move(fs)), e_(std::move(e)), mode_(mode), data_(std::move(data)) {}
 
-  Transfer ReadAtContext(Context context, Buffer buf, int64_t offset) override {
+  Transfer ReadAtContext(const Context& context, Buffer buf, int64_t offset) override {
     if (offset < 0) return {.Error = ErrInvalidOffset};
     if ((mode_ & OpenAccess) == OpenWrite) return {.Error = ErrPermission};
     if (e_.kind == Entry::Root) return {.Error = ErrIsDir};
@@ -151,7 +151,7 @@ class OpenedFile : public File {
     const bool picture = e_.kind == Entry::Photo || e_.kind == Entry::Depth;
     if (!closed_ && !picture && (offset == 0 || !have_)) {
       lock.unlock();
-      Result<std::string> fresh = fs_->content(std::move(context), e_);
+      Result<std::string> fresh = fs_->content(context, e_);
       if (!fresh) return {.Error = fresh.err()};
       lock.lock();
       data_ = std::move(*fresh);
@@ -163,7 +163,7 @@ class OpenedFile : public File {
     return {.Count = int64_t(n), .End = n < buf.size()};
   }
 
-  Transfer WriteAtContext(Context context, Bytes data, int64_t) override {
+  Transfer WriteAtContext(const Context& context, Bytes data, int64_t) override {
     if (const int access = mode_ & OpenAccess; access != OpenWrite && access != OpenReadWrite)
       return {.Error = ErrPermission};
     {
@@ -171,8 +171,8 @@ class OpenedFile : public File {
       if (closed_) return {.Error = ErrClosed};
     }
     const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
-    Err err = e_.kind == Entry::Notification ? fs_->notify(std::move(context), e_, text)
-                                             : fs_->control(std::move(context), text);
+    Err err = e_.kind == Entry::Notification ? fs_->notify(context, e_, text)
+                                             : fs_->control(context, text);
     if (err) return {.Error = std::move(err)};
     return {.Count = int64_t(data.size())};
   }
@@ -197,7 +197,7 @@ class OpenedFile : public File {
     return position_ = to;
   }
 
-  Result<interfaces::Stat> Stat(Context) override { return fs_->stat(e_); }
+  Result<interfaces::Stat> Stat(const Context&) override { return fs_->stat(e_); }
 
   Err Close() override {
     std::lock_guard lock(mu_);
@@ -217,14 +217,15 @@ class OpenedFile : public File {
   bool closed_ = false;
 };
 
-Result<std::shared_ptr<File>> FS::OpenFile(Context context, std::string_view name, OpenMode mode) {
+Result<std::shared_ptr<File>> FS::OpenFile(const Context& context, std::string_view name,
+                                           OpenMode mode) {
   Result<Entry> e = lookup(context, name);
   if (!e) return e.err();
   if (!allowed(*e, mode)) return ErrPermission;
 
   Result<std::string> picture = std::string();
-  if (e->kind == Entry::Photo) picture = photo(std::move(context), *e);
-  if (e->kind == Entry::Depth) picture = depth(std::move(context), *e);
+  if (e->kind == Entry::Photo) picture = photo(context, *e);
+  if (e->kind == Entry::Depth) picture = depth(context, *e);
   if (!picture) return deverr("camera", picture.err());
   return std::shared_ptr<File>(
       new OpenedFile(shared_from_this(), std::move(*e), mode, std::move(*picture)));

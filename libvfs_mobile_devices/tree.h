@@ -65,28 +65,28 @@ struct Fix {
 
 struct Notifier {
   virtual ~Notifier() = default;
-  virtual Err Notify(Context context, const std::string& title, const std::string& body,
+  virtual Err Notify(const Context& context, const std::string& title, const std::string& body,
                      const std::string& summary) = 0;
 };
 struct Locator {
   virtual ~Locator() = default;
-  virtual Result<Fix> Locate(Context context) = 0;
+  virtual Result<Fix> Locate(const Context& context) = 0;
 };
 struct Cameras {
   virtual ~Cameras() = default;
-  virtual Result<std::vector<Camera>> List(Context context) = 0;
-  virtual Result<std::string> Photo(Context context, const std::string& camera,
+  virtual Result<std::vector<Camera>> List(const Context& context) = 0;
+  virtual Result<std::string> Photo(const Context& context, const std::string& camera,
                                     const PhotoOptions& options) = 0;  // a JPEG
-  virtual Result<DepthFrame> Depth(Context context, const std::string& camera) = 0;
+  virtual Result<DepthFrame> Depth(const Context& context, const std::string& camera) = 0;
 };
 struct Torch {  // a Cameras may be one, too
   virtual ~Torch() = default;
-  virtual Err SetTorch(Context context, bool on) = 0;
+  virtual Err SetTorch(const Context& context, bool on) = 0;
 };
 struct Sensors {
   virtual ~Sensors() = default;
-  virtual std::vector<std::string> Names(Context context) = 0;  // as files of the tree
-  virtual Result<std::vector<double>> Sample(Context context, const std::string& name) = 0;
+  virtual std::vector<std::string> Names(const Context& context) = 0;  // as files of the tree
+  virtual Result<std::vector<double>> Sample(const Context& context, const std::string& name) = 0;
 };
 
 // A device begins or ends to be used. Each begin is followed by its end.
@@ -114,9 +114,10 @@ struct Entry;
 class FS : public std::enable_shared_from_this<FS> {
  public:
   // Each name is one file's; "", "." and "/" are the root.
-  Result<std::shared_ptr<File>> OpenFile(Context context, std::string_view name, OpenMode mode);
+  Result<std::shared_ptr<File>> OpenFile(const Context& context, std::string_view name,
+                                         OpenMode mode);
   Result<std::vector<Stat>> ReadDir(std::string_view name);  // sorted by name
-  Result<Stat> GetStat(Context context, std::string_view name);
+  Result<Stat> GetStat(const Context& context, std::string_view name);
 
   Err Close();  // puts the torch out if it was lit here
 
@@ -125,24 +126,24 @@ class FS : public std::enable_shared_from_this<FS> {
   friend class OpenedFile;
   explicit FS(Config config);
 
-  std::vector<Camera> cameras(Context context) const;  // as they are numbered
-  std::vector<Entry> entries(Context context) const;
-  Result<Entry> lookup(Context context, std::string_view name) const;
+  std::vector<Camera> cameras(const Context& context) const;  // as they are numbered
+  std::vector<Entry> entries(const Context& context) const;
+  Result<Entry> lookup(const Context& context, std::string_view name) const;
   Stat stat(const Entry& e) const;
 
   // What a file has to say now.
-  Result<std::string> content(Context context, const Entry& e);
-  Result<std::string> photo(Context context, const Entry& e);
-  Result<std::string> depth(Context context, const Entry& e);
-  Result<std::string> locate(Context context, const Entry& e);
-  Result<std::string> sample(Context context, const Entry& e);
-  std::string cameralist(Context context) const;
+  Result<std::string> content(const Context& context, const Entry& e);
+  Result<std::string> photo(const Context& context, const Entry& e);
+  Result<std::string> depth(const Context& context, const Entry& e);
+  Result<std::string> locate(const Context& context, const Entry& e);
+  Result<std::string> sample(const Context& context, const Entry& e);
+  std::string cameralist(const Context& context) const;
   std::string settings() const;
 
-  Err notify(Context context, const Entry& e, std::string_view text);
-  Err control(Context context, std::string_view lines);
+  Err notify(const Context& context, const Entry& e, std::string_view text);
+  Err control(const Context& context, std::string_view lines);
   bool set(const std::vector<std::string_view>& words);
-  Err torch(Context context, bool on);
+  Err torch(const Context& context, bool on);
   void torchis(bool on);
 
   const Config cfg_;

@@ -11,29 +11,30 @@ using namespace interfaces;
 
 // Every device there is. A failure set for one is its answer.
 struct Phone : Notifier, Locator, Cameras, Torch, Sensors {
-  Err Notify(Context, const std::string& title, const std::string& body,
+  Err Notify(const Context&, const std::string& title, const std::string& body,
              const std::string& summary) override {
     sent = title + "|" + body + "|" + summary;
     return failure;
   }
-  Result<Fix> Locate(Context) override {
+  Result<Fix> Locate(const Context&) override {
     fixes++;
     return failure ? failure : Result(Fix{51.5, -0.12, 35, double(fixes)});
   }
-  Result<std::vector<Camera>> List(Context) override {
+  Result<std::vector<Camera>> List(const Context&) override {
     return nocameras ? nocameras : Result(cameras);
   }
-  Result<std::string> Photo(Context, const std::string& camera, const PhotoOptions& o) override {
+  Result<std::string> Photo(const Context&, const std::string& camera,
+                            const PhotoOptions& o) override {
     if (failure) return failure;
     return fmt::format("photo by {} {}x{} {} {}", camera, o.Width, o.Height, o.Quality, o.Flash);
   }
-  Result<DepthFrame> Depth(Context, const std::string&) override { return frame; }
-  Err SetTorch(Context, bool on) override {
+  Result<DepthFrame> Depth(const Context&, const std::string&) override { return frame; }
+  Err SetTorch(const Context&, bool on) override {
     if (!failure) lit = on;
     return failure;
   }
-  std::vector<std::string> Names(Context) override { return {"light", "accel", "smell"}; }
-  Result<std::vector<double>> Sample(Context, const std::string&) override { return values; }
+  std::vector<std::string> Names(const Context&) override { return {"light", "accel", "smell"}; }
+  Result<std::vector<double>> Sample(const Context&, const std::string&) override { return values; }
 
   Err failure, nocameras;
   std::vector<Camera> cameras{{"7", "front", "wide", 640, 480},

@@ -120,14 +120,14 @@ class File {
   virtual Transfer Write(Bytes data) = 0;
   virtual Result<int64_t> Seek(int64_t offset, int whence) = 0;  // 0: start, 1: position, 2: end
 
-  virtual Transfer ReadAtContext(Context context, Buffer buf, int64_t offset) = 0;
-  virtual Transfer WriteAtContext(Context context, Bytes data, int64_t offset) = 0;
+  virtual Transfer ReadAtContext(const Context& context, Buffer buf, int64_t offset) = 0;
+  virtual Transfer WriteAtContext(const Context& context, Bytes data, int64_t offset) = 0;
   Transfer ReadAt(Buffer buf, int64_t offset) { return ReadAtContext({}, buf, offset); }
   Transfer WriteAt(Bytes data, int64_t offset) { return WriteAtContext({}, data, offset); }
 
-  virtual Result<interfaces::Stat> Stat(Context context) = 0;
-  virtual Err Sync(Context) { return {}; }
-  virtual Err Truncate(Context, int64_t) { return ErrPermission; }
+  virtual Result<interfaces::Stat> Stat(const Context& context) = 0;
+  virtual Err Sync(const Context&) { return {}; }
+  virtual Err Truncate(const Context&, int64_t) { return ErrPermission; }
 };
 
 }  // namespace interfaces

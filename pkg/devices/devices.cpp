@@ -26,7 +26,7 @@ struct Provider {
 
 struct Notifier : Provider, mobile::Notifier {
   explicit Notifier(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
-  Err Notify(Context, const std::string& title, const std::string& body,
+  Err Notify(const Context&, const std::string& title, const std::string& body,
              const std::string& summary) override {
     return deviceErr(host->Notify(title, body, summary, kGranted));
   }
@@ -34,7 +34,7 @@ struct Notifier : Provider, mobile::Notifier {
 
 struct Locator : Provider, mobile::Locator {
   explicit Locator(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
-  Result<mobile::Fix> Locate(Context) override {
+  Result<mobile::Fix> Locate(const Context&) override {
     const auto fix = host->Location(kGranted);
     if (!fix) return deviceErr(fix.err());
     return mobile::Fix{fix->Latitude, fix->Longitude, fix->Altitude, fix->Accuracy};
@@ -44,7 +44,7 @@ struct Locator : Provider, mobile::Locator {
 struct Cameras : Provider, mobile::Cameras {
   explicit Cameras(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
 
-  Result<std::vector<mobile::Camera>> List(Context) override {
+  Result<std::vector<mobile::Camera>> List(const Context&) override {
     const auto there = host->Cameras(kQuick);
     if (!there) return deviceErr(there.err());
     std::vector<mobile::Camera> list;
@@ -53,7 +53,7 @@ struct Cameras : Provider, mobile::Cameras {
     return list;
   }
 
-  Result<std::string> Photo(Context, const std::string& camera,
+  Result<std::string> Photo(const Context&, const std::string& camera,
                             const mobile::PhotoOptions& o) override {
     uint32_t flash = 0;
     if (o.Flash == "on") flash = runtime::PhotoFlash;
@@ -62,7 +62,7 @@ struct Cameras : Provider, mobile::Cameras {
     return picture ? JPEG(*picture, o.Quality) : deviceErr(picture.err());
   }
 
-  Result<mobile::DepthFrame> Depth(Context, const std::string& camera) override {
+  Result<mobile::DepthFrame> Depth(const Context&, const std::string& camera) override {
     auto map = host->Depth(camera, kPicture);
     if (!map) return deviceErr(map.err());
     return mobile::DepthFrame{map->Width, map->Height, std::move(map->MM)};
@@ -71,7 +71,9 @@ struct Cameras : Provider, mobile::Cameras {
 
 struct TorchCameras : Cameras, mobile::Torch {
   using Cameras::Cameras;
-  Err SetTorch(Context, bool on) override { return deviceErr(host->SetTorch("", on, kQuick)); }
+  Err SetTorch(const Context&, bool on) override {
+    return deviceErr(host->SetTorch("", on, kQuick));
+  }
 };
 
 // The host's sensors stay the same, so it is asked for them once. When it fails to answer it
@@ -81,7 +83,7 @@ class Sensors : Provider, public mobile::Sensors {
   Sensors(std::shared_ptr<Devices> h, std::function<Clock::time_point()> now)
       : Provider{std::move(h)}, now_(std::move(now)) {}
 
-  std::vector<std::string> Names(Context) override {
+  std::vector<std::string> Names(const Context&) override {
     std::unique_lock lock(mu_);
     answered_.wait(lock, [&] { return !asking_; });
     if (known_ || (again_ && now_() < *again_)) return names_;
@@ -100,7 +102,7 @@ class Sensors : Provider, public mobile::Sensors {
     return names_;
   }
 
-  Result<std::vector<double>> Sample(Context, const std::string& name) override {
+  Result<std::vector<double>> Sample(const Context&, const std::string& name) override {
     auto values = host->Sample(name, kQuick);
     return values ? std::move(values) : deviceErr(values.err());
   }
