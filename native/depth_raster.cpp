@@ -112,8 +112,8 @@ class Sampler {
 };
 
 // A value that changes evenly over a triangle.
-struct Slope {
-  Slope(Four c0, Four c1, Four c2) : start(c0), to1(c1 - c0), to2(c2 - c0) {}
+struct Gradient {
+  Gradient(Four c0, Four c1, Four c2) : start(c0), to1(c1 - c0), to2(c2 - c0) {}
   Four At(float b1, float b2) const { return start + to1 * b1 + to2 * b2; }
 
   Four start, to1, to2;
@@ -233,8 +233,8 @@ void DepthRaster::Mesh(std::span<const MeshCorner> corners, const Texture& textu
 
   for (size_t i = 0; i + 2 < corners.size(); i += 3) {
     const MeshCorner &c0 = corners[i], &c1 = corners[i + 1], &c2 = corners[i + 2];
-    const Slope colours(colour(c0), colour(c1), colour(c2));
-    const Slope places(place(c0), place(c1), place(c2));
+    const Gradient colours(colour(c0), colour(c1), colour(c2));
+    const Gradient places(place(c0), place(c1), place(c2));
     Fill(c0, c1, c2, [&](size_t pixel, double z, float b1, float b2) {
       if (!opaque && stamps_[pixel] == stamp_) return;
       Four c = sampler.At(places.At(b1, b2)) * colours.At(b1, b2);
