@@ -236,10 +236,10 @@ bool CameraService::Advance(Capture& capture, uint64_t now, RawInputBatch& batch
 // False when it is too dark, and the light needs a moment.
 bool CameraService::Shoot(Capture& capture, SDL_Surface& frame, uint64_t now,
                           RawInputBatch& batch) {
-  if (!std::exchange(capture.flash_decided, true)) {
+  if (devices_ && !std::exchange(capture.flash_decided, true)) {
     const bool needed = capture.flags & GAME_PHOTO_FLASH ||
                         (capture.flags & GAME_PHOTO_FLASH_AUTO && MeanLuma(frame) <= kDark);
-    capture.torch = needed && devices_ && devices_->TorchForPhoto(capture.facing, true);
+    capture.torch = needed && devices_->TorchForPhoto(capture.facing, true);
     if (capture.torch) {
       capture.ready = now + kLight;
       return false;
