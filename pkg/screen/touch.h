@@ -3,7 +3,7 @@
 //   a tap                                clicks button 1
 //   a finger that moves                  drags with it, or on a trackpad just moves the pointer
 //   a finger held still                  holds button 3
-//   a second finger beside one that drags    holds button 2 too
+//   a second finger during a drag        holds button 2 too
 //   a short tap with two                 clicks button 2
 //   two that move together               turn the wheel
 //   a finger on a button of the chrome   holds that mouse button

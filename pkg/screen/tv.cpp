@@ -17,14 +17,13 @@ static constexpr int32_t kBadgeLayer = 2;
 
 void screen::remoteinput(const RemoteEvent& e, Time now) {
   if (!d.tv()) return;
-  const bool pointers = e.Button == RemotePlayPause || e.Button == RemoteMenu;
-  const bool taken = tvm || (tvk && !pointers);
-  if (taken && (e.Down || e.Moved)) {
+  const bool typing = tvk && e.Button != RemotePlayPause && e.Button != RemoteMenu;
+  if ((tvm || typing) && (e.Down || e.Moved)) {
     // The finger is not the pointer's any more, even when the menu closes under it.
     if (e.Button == RemoteTouch) remote().Remote({RemoteTouch, false, false, 0, 0}, now);
     return tvm ? menuremote(e) : kbdremote(e, now);
   }
-  swipe.reset();
+  if (e.Button == RemoteTouch) swipe.reset();
   remoteactions(remote().Remote(e, now), now);
 }
 

@@ -6,11 +6,13 @@ namespace {
 using namespace std::chrono_literals;
 using namespace runtime;
 
-// A television of 1600 x 1200 pixels.
+// A television of 800 x 600 pixels.
 class TvTest : public ScreenTest {
  protected:
   TvTest() : ScreenTest({}, kDesktop | CapabilityRemote) {
     display->density = 1;
+    display->pixelw = 800;
+    display->pixelh = 600;
     s.resized();
     calls();
   }
@@ -52,7 +54,7 @@ class TvTest : public ScreenTest {
 };
 
 TEST_F(TvTest, TheRemoteIsAMouse) {
-  EXPECT_EQ(s.fbscale(), 1600.0f / 1920);
+  EXPECT_EQ(s.fbscale(), 800.0f / 1920);
   press(RemoteRight);
   press(RemoteSelect);
   press(RemotePlayPause);
@@ -61,7 +63,7 @@ TEST_F(TvTest, TheRemoteIsAMouse) {
                            "mouse 961 540 2", "mouse 961 540 0"}));
   send(RemoteTouch, true, false, 100, 100);
   send(RemoteTouch, false, true, 110, 100);
-  EXPECT_EQ(mouse(), List{"mouse 979 540 0"});
+  EXPECT_EQ(mouse(), List{"mouse 997 540 0"});
 
   EXPECT_FALSE([&] {
     std::lock_guard lock(s.inmu);
@@ -77,8 +79,8 @@ TEST_F(TvTest, TheBadgeIsBesideThePointer) {
   const FramebufferInfo badge = shown(display->badge);
   EXPECT_EQ(badge.Flags, uint32_t(FramebufferVisible | FramebufferLinear));
   EXPECT_EQ(badge.DestW, 22);
-  EXPECT_NEAR(badge.DestX, 961 / 1.2 + 14, 0.01);
-  EXPECT_NEAR(badge.DestY, 150 + 540 / 1.2 + 14, 0.01);
+  EXPECT_NEAR(badge.DestX, 961 / 2.4 + 14, 0.01);
+  EXPECT_NEAR(badge.DestY, 75 + 540 / 2.4 + 14, 0.01);
   EXPECT_EQ(renderbadge(1, false, 2).w, 44);
 }
 
@@ -104,21 +106,21 @@ TEST_F(TvTest, AReleaseGoesWhereItsPressWent) {
 TEST_F(TvTest, TheMenuOpensAndClosesTheKeyboard) {
   hold(RemoteMenu);
   EXPECT_EQ(s.tvm->entries(), List{"Keyboard"});
-  EXPECT_EQ(shown(display->menu).DestW, 1600);
+  EXPECT_EQ(shown(display->menu).DestW, 800);
   press(RemoteDown);
   press(RemotePlayPause);
   EXPECT_EQ(s.tvm->sel, 0);
   press(RemoteSelect);
   EXPECT_FALSE(s.tvm);
   EXPECT_EQ(shown(display->menu).Flags, 0u);
-  EXPECT_EQ(shown(display->kbd).DestY, 1200 - 368);
-  EXPECT_LE(shown(display->fb).DestY + 1080 * s.fbscale(), 1200 - 368);
+  EXPECT_EQ(shown(display->kbd).DestY, 600 - 368);
+  EXPECT_LE(shown(display->fb).DestY + 1080 * s.fbscale(), 600 - 368);
 
   hold(RemoteMenu);
   EXPECT_EQ(s.tvm->entries(), List{"Hide keyboard"});
   press(RemoteSelect);
   EXPECT_FALSE(s.tvk);
-  EXPECT_EQ(s.fbscale(), 1600.0f / 1920);
+  EXPECT_EQ(s.fbscale(), 800.0f / 1920);
   EXPECT_EQ(shown(display->kbd).Flags, 0u);
 
   openkeyboard();
@@ -172,7 +174,7 @@ TEST_F(TvTest, TheKeyboardTypes) {
 
   // Swipes, a twelfth of the window's height each.
   send(RemoteTouch, true, false, 500, 500);
-  send(RemoteTouch, false, true, 299, 399);
+  send(RemoteTouch, false, true, 399, 449);
   EXPECT_EQ(key(), "i");
 }
 

@@ -71,12 +71,12 @@ Row functionkeys() {
 
 using Page = std::array<Row, kRows>;
 
-const std::array<Page, 2>& tvpages() {
+std::array<Page, 2> makepages() {
   constexpr std::string_view symbols = "!@#$%^&*()";
   const Row esc = key("Esc", KeyEscape, 3), backspace = key("⌫", KeyBackspace, 3),
             tab = key("Tab", KeyTab, 3), del = key("Del", KeyDelete, 3),
             ctrl = modifier("Ctrl", ModLCtrl, 4), enter = key("Enter", KeyReturn, 4);
-  static const std::array<Page, 2> pages = {
+  return {
       Page{
           esc + typing("1234567890", symbols) + backspace,
           tab + typing("qwertyuiop", "QWERTYUIOP") + del,
@@ -95,7 +95,6 @@ const std::array<Page, 2>& tvpages() {
           lastrow("abc", 1),
       },
   };
-  return pages;
 }
 
 int units(std::span<const tvkey> row) {
@@ -106,21 +105,25 @@ int units(std::span<const tvkey> row) {
 
 }  // namespace
 
-std::span<const tvkey> tvkeyboard::keys(int row) const { return tvpages()[page][row]; }
+std::span<const tvkey> tvkeyboard::keys(int row) const {
+  static const std::array<Page, 2> tvpages = makepages();
+  return tvpages[size_t(page)][size_t(row)];
+}
 
 tvkeyact tvkeyboard::press(Time now) {
   const tvkey& k = key();
   if (k.page) {
     page = k.page - 1;
     col = std::min(col, int(keys(row).size()) - 1);
-    return {.page = k.page};
+    return {};
   }
   if (k.mod) {
     const bool twice = lastkind == k.mod && now - lastmod < tvStickyDouble;
     lastmod = now;
     lastkind = k.mod;
-    if (k.mod == ModLShift) shift = aftertap(shift, twice);
-    return {.mod = k.mod, .twice = twice};
+    if (k.mod != ModLShift) return {.mod = k.mod, .twice = twice};
+    shift = aftertap(shift, twice);
+    return {};
   }
   if (k.text.empty()) return {.key = k.key};
   if (!shift) return {.text = k.text};
@@ -234,7 +237,7 @@ void screen::kbdremote(const RemoteEvent& e, Time now) {
 
 void screen::tvkpress(Time now) {
   const tvkeyact act = tvk->press(now);
-  if (act.mod == ModLCtrl || act.mod == ModLAlt) {
+  if (act.mod) {
     sticky& state = act.mod == ModLCtrl ? ch.ctrl.state : ch.alt.state;
     state = aftertap(state, act.twice);
   } else if (act.key) {

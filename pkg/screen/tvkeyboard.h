@@ -24,12 +24,11 @@ struct tvkey {
   int w = 2;                               // in units of its row
 };
 
-// What a press has done. Shift and the pages need no more than that.
+// What a press is to do. Shift and the pages have had their effect, so there it is nothing.
 struct tvkeyact {
   std::string_view text = {};
   uint32_t key = 0;
   uint16_t mod = 0;
-  int page = 0;
   bool twice = false;  // the same modifier was pressed shortly before
 };
 
