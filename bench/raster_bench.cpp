@@ -1,5 +1,5 @@
 // The host's rasteriser with a busy scene: 100,000 triangles of 50 pixels, textured and
-// shaded, none hidden by the others. The goal: 150 ms on one core.
+// shaded, none hidden by the others. The goal: 30 ms on 8 cores, or 150 on one.
 
 #include <benchmark/benchmark.h>
 
@@ -54,8 +54,8 @@ void triangles(benchmark::State& state, float opacity) {
   state.SetItemsProcessed(state.iterations() * kTriangles);
 }
 
-BENCHMARK_CAPTURE(triangles, opaque, 1)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(triangles, translucent, 0.5f)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(triangles, opaque, 1)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK_CAPTURE(triangles, translucent, 0.5f)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 }  // namespace
 

@@ -12,6 +12,9 @@
 // Depth, colour and texture place are mixed from the corners by the areas opposite them.
 // The areas are doubles: thin triangles would lose their colours in floats. Colours are
 // mixed in floats, four channels at once, from 0 to 255.
+//
+// The triangles of a large mesh are drawn by several tasks, each in a band of rows of its
+// own. Every pixel gets them in their order, so the picture is always the same.
 
 #include "native/depth_raster.h"
 
@@ -19,6 +22,10 @@
 #include <cfloat>
 #include <cmath>
 #include <cstring>
+#include <system_error>
+#include <thread>
+
+#include "base/task.h"
 
 namespace game_runtime {
 namespace {
@@ -142,10 +149,43 @@ void DepthRaster::NextStamp() {
   stamp_ = 1;
 }
 
-// Calls shade(pixel, z, b1, b2) for each pixel of the triangle that nothing hides; b1 and b2
-// are the parts that the second and the third corner have in it.
+// Calls draw(rows, c0, c1, c2) for each triangle that reaches into these rows; several times
+// for one, and from several tasks, when there are many.
+template <class C, class Draw>
+void DepthRaster::Triangles(std::span<const C> corners, Draw draw) {
+  constexpr size_t kMany = 3 * 4096;  // corners; the tasks cost as much as some hundreds
+  constexpr int kBand = 32;
+  constexpr unsigned kMostTasks = 8;
+
+  auto band = [&](Rows rows) {
+    for (size_t i = 0; i + 2 < corners.size(); i += 3) {
+      const C &c0 = corners[i], &c1 = corners[i + 1], &c2 = corners[i + 2];
+      const auto [top, bottom] = std::minmax({c0.y, c1.y, c2.y});
+      if (top < float(rows.end) && bottom > float(rows.first)) draw(rows, c0, c1, c2);
+    }
+  };
+  if (corners.size() < kMany) return band({0, height_});
+
+  std::atomic<int> next = 0;
+  auto work = [&] {
+    for (int top; (top = next.fetch_add(kBand)) < height_;)
+      band({top, std::min(top + kBand, height_)});
+  };
+  std::vector<std::thread> helpers;
+  try {
+    while (helpers.size() + 1 < std::min(std::thread::hardware_concurrency(), kMostTasks))
+      helpers.push_back(base::spawn("raster", work));
+  } catch (const std::system_error&) {
+    // Those that there are do it as well.
+  }
+  work();
+  for (std::thread& helper : helpers) helper.join();
+}
+
+// Calls shade(pixel, z, b1, b2) for each pixel of the triangle in these rows that nothing
+// hides; b1 and b2 are the parts that the second and the third corner have in it.
 template <class C, class Shade>
-void DepthRaster::Fill(const C& c0, const C& c1, const C& c2, Shade shade) {
+void DepthRaster::Fill(Rows rows, const C& c0, const C& c1, const C& c2, Shade shade) {
   const double area =
       (double(c2.y) - c0.y) * (double(c1.x) - c0.x) - (double(c2.x) - c0.x) * (double(c1.y) - c0.y);
   if (!std::isfinite(area) || area == 0) return;
@@ -159,9 +199,9 @@ void DepthRaster::Fill(const C& c0, const C& c1, const C& c2, Shade shade) {
   const auto [left, right] = std::minmax({c0.x, c1.x, c2.x});
   const auto [top, bottom] = std::minmax({c0.y, c1.y, c2.y});
   const int x_first = first(left, width_), x_last = last(right, width_);
-  const int y_last = last(bottom, height_);
+  const int y_last = std::min(last(bottom, height_), rows.end - 1);
 
-  for (int y = first(top, height_); y <= y_last; ++y) {
+  for (int y = std::max(first(top, height_), rows.first); y <= y_last; ++y) {
     constexpr double kNear = 1e-6;
     const double py = y + 0.5;
     double from = x_first + 0.5, to = x_last + 0.5;
@@ -187,7 +227,7 @@ void DepthRaster::Fill(const C& c0, const C& c1, const C& c2, Shade shade) {
 void DepthRaster::Write(size_t pixel, double z, uint32_t colour) {
   depth_[pixel] = float(z);
   image_[pixel] = colour;
-  dirty_ = true;
+  dirty_.store(true, std::memory_order_relaxed);
 }
 
 // Lays a colour with premultiplied alpha over the pixel.
@@ -200,7 +240,7 @@ void DepthRaster::Blend(size_t pixel, uint32_t colour) {
   }
   image_[pixel] = mixed;
   stamps_[pixel] = stamp_;
-  dirty_ = true;
+  dirty_.store(true, std::memory_order_relaxed);
 }
 
 void DepthRaster::Command(std::span<const Corner> corners, float r, float g, float b,
@@ -209,13 +249,15 @@ void DepthRaster::Command(std::span<const Corner> corners, float r, float g, flo
   NextStamp();
   const uint32_t colour = Pack(Four{r, g, b, 1} * std::min(opacity, 1.f) * 255);
   const bool opaque = opacity >= 1;
-  for (size_t i = 0; i + 2 < corners.size(); i += 3)
-    Fill(corners[i], corners[i + 1], corners[i + 2], [&](size_t pixel, double z, float, float) {
-      if (opaque)
-        Write(pixel, z, colour);
-      else if (stamps_[pixel] != stamp_)
-        Blend(pixel, colour);
-    });
+  auto shade = [&](size_t pixel, double z, float, float) {
+    if (opaque)
+      Write(pixel, z, colour);
+    else if (stamps_[pixel] != stamp_)
+      Blend(pixel, colour);
+  };
+  Triangles(corners, [&](Rows rows, const Corner& c0, const Corner& c1, const Corner& c2) {
+    Fill(rows, c0, c1, c2, shade);
+  });
 }
 
 void DepthRaster::Mesh(std::span<const MeshCorner> corners, const Texture& texture, float r,
@@ -231,23 +273,23 @@ void DepthRaster::Mesh(std::span<const MeshCorner> corners, const Texture& textu
     return Four{c.u * texture.width - 0.5f, c.v * texture.height - 0.5f};
   };
 
-  for (size_t i = 0; i + 2 < corners.size(); i += 3) {
-    const MeshCorner &c0 = corners[i], &c1 = corners[i + 1], &c2 = corners[i + 2];
-    const Gradient colours(colour(c0), colour(c1), colour(c2));
-    const Gradient places(place(c0), place(c1), place(c2));
-    Fill(c0, c1, c2, [&](size_t pixel, double z, float b1, float b2) {
-      if (!opaque && stamps_[pixel] == stamp_) return;
-      Four c = sampler.At(places.At(b1, b2)) * colours.At(b1, b2);
-      const float alpha = c[3];
-      if (opaque) {
-        if (alpha >= 127.5f) Write(pixel, z, Pack(c) | 0xff000000);
-      } else if (alpha > 0) {
-        c *= alpha / 255;
-        c[3] = alpha;
-        Blend(pixel, Pack(c));
-      }
-    });
-  }
+  Triangles(corners,
+            [&](Rows rows, const MeshCorner& c0, const MeshCorner& c1, const MeshCorner& c2) {
+              const Gradient colours(colour(c0), colour(c1), colour(c2));
+              const Gradient places(place(c0), place(c1), place(c2));
+              Fill(rows, c0, c1, c2, [&](size_t pixel, double z, float b1, float b2) {
+                if (!opaque && stamps_[pixel] == stamp_) return;
+                Four c = sampler.At(places.At(b1, b2)) * colours.At(b1, b2);
+                const float alpha = c[3];
+                if (opaque) {
+                  if (alpha >= 127.5f) Write(pixel, z, Pack(c) | 0xff000000);
+                } else if (alpha > 0) {
+                  c *= alpha / 255;
+                  c[3] = alpha;
+                  Blend(pixel, Pack(c));
+                }
+              });
+            });
 }
 
 }  // namespace game_runtime

@@ -6,8 +6,11 @@
 // once, so that the seams of a mesh do not show. Triangles with a common edge never both
 // have a pixel, nor leave one out. Both windings are drawn; what is not finite, not in the
 // image or not between the depths 0 (near) and 1 (far) is left out.
+//
+// One task draws; for a large mesh it takes others to help.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -50,9 +53,15 @@ class DepthRaster {
             float opacity);
 
  private:
+  struct Rows {
+    int first, end;
+  };
+
   void NextStamp();
+  template <class C, class Draw>
+  void Triangles(std::span<const C> corners, Draw draw);
   template <class C, class Shade>
-  void Fill(const C& c0, const C& c1, const C& c2, Shade shade);
+  void Fill(Rows rows, const C& c0, const C& c1, const C& c2, Shade shade);
   void Write(size_t pixel, double z, uint32_t colour);
   void Blend(size_t pixel, uint32_t colour);
 
@@ -61,7 +70,7 @@ class DepthRaster {
   std::vector<uint32_t> image_;
   std::vector<uint32_t> stamps_;  // the last translucent command on each pixel
   uint32_t stamp_ = 0;
-  bool dirty_ = false;
+  std::atomic<bool> dirty_ = false;
 };
 
 }  // namespace game_runtime

@@ -120,6 +120,21 @@ TEST_F(DepthRasterTest, ATextureAsLargeAsItsPlaceIsCopied) {
   EXPECT_EQ(memcmp(raster.Pixels(), pixels.data(), pixels.size()), 0);
 }
 
+// A large mesh is drawn by several tasks at once.
+TEST_F(DepthRasterTest, AMeshLooksLikeItsTrianglesOneByOne) {
+  std::mt19937 random(5);
+  std::uniform_real_distribution<float> place(-5, kSide + 5), unit(0, 1);
+  std::vector<MeshCorner> corners(3 * 5000);
+  for (MeshCorner& c : corners)
+    c = {place(random), place(random), unit(random), unit(random), unit(random), unit(random), 1};
+  raster.Mesh(corners, {}, 1, 1, 1, 1);
+  const std::vector<uint32_t> together(raster.Pixels(), raster.Pixels() + kSide * kSide);
+  raster.Begin(kSide, kSide);
+  for (size_t i = 0; i < corners.size(); i += 3)
+    raster.Mesh(std::span(corners).subspan(i, 3), {}, 1, 1, 1, 1);
+  EXPECT_EQ(memcmp(raster.Pixels(), together.data(), together.size() * 4), 0);
+}
+
 TEST_F(DepthRasterTest, HolesAndGlass) {
   for (auto [alpha, opacity, want] : {std::tuple{127, 1.f, 0u},
                                       {128, 1.f, 0xff0000ffu},
