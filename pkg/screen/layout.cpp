@@ -321,7 +321,10 @@ void screen::placescreen(const layout& l) {
     x = double(v.win.Min.X) - v.ox * v.f;
     y = double(v.win.Min.Y) - v.oy * v.f;
   }
-  d.fb.SetPlacement(runtime::FramebufferVisible, 0, float(x), float(y), float(w) * f, float(h) * f);
+  // Made smaller, it would lose whole rows of pixels without smoothing.
+  uint32_t flags = runtime::FramebufferVisible;
+  if (f < 1) flags |= runtime::FramebufferLinear;
+  d.fb.SetPlacement(flags, 0, float(x), float(y), float(w) * f, float(h) * f);
 }
 
 }  // namespace screen

@@ -55,6 +55,7 @@ class TvTest : public ScreenTest {
 
 TEST_F(TvTest, TheRemoteIsAMouse) {
   EXPECT_EQ(s.fbscale(), 800.0f / 1920);
+  EXPECT_TRUE(shown(display->fb).Flags & FramebufferLinear);
   press(RemoteRight);
   press(RemoteSelect);
   press(RemotePlayPause);
