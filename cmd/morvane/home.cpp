@@ -66,7 +66,8 @@ Result<std::string> readfile(const std::string& name) {
   std::string text;
   char buf[8192];
   ssize_t n;
-  while ((n = read(fd, buf, sizeof buf)) > 0 || (n < 0 && errno == EINTR)) text.append(buf, size_t(std::max<ssize_t>(n, 0)));
+  while ((n = read(fd, buf, sizeof buf)) > 0 || (n < 0 && errno == EINTR))
+    text.append(buf, size_t(std::max<ssize_t>(n, 0)));
   int error = errno;
   close(fd);
   if (n < 0) return hosterror(name, error);
@@ -82,7 +83,8 @@ static Err makefolder(const fs::path& folder) {
 Err replacefile(const std::string& name, std::string_view contents) {
   if (Err err = makefolder(fs::path(name).parent_path())) return err;
   std::string next = name + ".new";
-  if (Err err = writefile(next, {reinterpret_cast<const uint8_t*>(contents.data()), contents.size()}, 0666)) return err;
+  std::span data(reinterpret_cast<const uint8_t*>(contents.data()), contents.size());
+  if (Err err = writefile(next, data, 0666)) return err;
   return rename(next.c_str(), name.c_str()) < 0 ? hosterror(name, errno) : Err();
 }
 

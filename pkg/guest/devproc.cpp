@@ -45,11 +45,29 @@ ProcRef procof(const Chan& c) {
   return p;
 }
 
-// A whole positive number, written the plain way; 0 for anything else.
-int64_t number(std::string_view text) {
+int64_t decimal(std::string_view text) {
   int64_t n = 0;
   auto [end, bad] = std::from_chars(text.begin(), text.end(), n);
-  return bad == std::errc() && end == text.end() && n > 0 && text[0] != '0' ? n : 0;
+  if (bad != std::errc() || end != text.end()) Error(Ebadarg);
+  return n;
+}
+
+// References and copies of one's own of what another process may change at any time.
+struct Belongings {
+  explicit Belongings(Proc& p) {
+    std::lock_guard lock(p.Kp->Grplk);
+    fgrp = p.Kp->Fgrp.share();
+    pgrp = p.Kp->Pgrp.share();
+    dot = p.Kp->Dot.share();
+  }
+  FgrpRef fgrp;
+  PgrpRef pgrp;
+  ChanRef dot;
+};
+
+std::string userof(Proc& p) {
+  std::lock_guard lock(p.Kp->Grplk);
+  return p.Kp->User;
 }
 
 int procgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
@@ -67,19 +85,17 @@ int procgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
       length = std::ssize(p->waits->waitq);
     }
     Devdir(c, {.Path = dirqid(p->Pid).Path | uint64_t(i + 1), .Vers = c.Qid.Vers}, procdir[i].name, length,
-           p->Kp->User, procdir[i].perm, dp);
+           userof(*p), procdir[i].perm, dp);
     return 1;
   }
 
-  int64_t pid = number(name);
-  if (name.empty()) {
-    std::vector<int64_t> all = pids();
-    if (i >= std::ssize(all)) return -1;
-    pid = all[size_t(i)];
-  }
-  ProcRef p = lookproc(pid);
-  if (!p) return name.empty() ? 0 : -1;
-  Devdir(c, dirqid(pid), std::to_string(pid), 0, p->Kp->User, 0555, dp);
+  std::vector<int64_t> all = pids();
+  auto pid = name.empty() ? all.begin() + std::min<ptrdiff_t>(i, std::ssize(all))
+                          : std::ranges::find(all, name, [](int64_t n) { return std::to_string(n); });
+  if (pid == all.end()) return -1;
+  ProcRef p = lookproc(*pid);
+  if (!p) return 0;  // gone in the meantime
+  Devdir(c, dirqid(*pid), std::to_string(*pid), 0, userof(*p), 0555, dp);
   return 1;
 }
 
@@ -92,7 +108,7 @@ struct Place {
   int64_t offset = 0;  // where that line begins
 };
 
-// What is left of the line at this offset.
+// What is left of the line at this offset, of a text of whole lines.
 int64_t readlines(Chan& c, Buffer buf, int64_t offset, std::string_view text) {
   Place& at = c.aux<Place>();
   std::lock_guard lock(at.lk);
@@ -102,11 +118,10 @@ int64_t readlines(Chan& c, Buffer buf, int64_t offset, std::string_view text) {
     text.remove_prefix(s.size());
     if (line < at.line) continue;
     int64_t end = at.offset + std::ssize(s);
-    int64_t n = end > offset ? Readstr(offset - at.offset, buf, s) : 0;
-    if (end <= offset + n) {
-      at.line = line + 1;
-      at.offset = end;
-    }
+    int64_t n = Readstr(offset - at.offset, buf, s);
+    if (offset + n < end) return n;  // the line goes on
+    at.line = line + 1;
+    at.offset = end;
     if (n) return n;
   }
   return 0;
@@ -114,24 +129,11 @@ int64_t readlines(Chan& c, Buffer buf, int64_t offset, std::string_view text) {
 
 std::string pathof(const Chan* c) { return c && c->Path ? c->Path->S : ""; }
 
-// References of one's own to what another process may drop at any time.
-struct Places {
-  explicit Places(Proc& p) {
-    std::lock_guard lock(p.Kp->Grplk);
-    fgrp = p.Kp->Fgrp.share();
-    pgrp = p.Kp->Pgrp.share();
-    dot = p.Kp->Dot.share();
-  }
-  FgrpRef fgrp;
-  PgrpRef pgrp;
-  ChanRef dot;
-};
-
 std::string fdtext(Proc& p) {
-  Places places(p);
-  if (!places.fgrp || !places.dot) return "";
-  std::string text = pathof(places.dot.get()) + "\n";
-  Fgrp& f = *places.fgrp;
+  Belongings its(p);
+  if (!its.fgrp || !its.dot) return "";
+  std::string text = pathof(its.dot.get()) + "\n";
+  Fgrp& f = *its.fgrp;
   std::lock_guard lock(f.Lk);
   for (int fd = 0; fd <= f.Maxfd && fd < std::ssize(f.Fd); fd++) {
     const Chan* c = f.Fd[size_t(fd)].C.get();
@@ -146,12 +148,12 @@ std::string fdtext(Proc& p) {
 }
 
 std::string nstext(Proc& p) {
-  Places places(p);
-  if (!places.pgrp || !places.dot) Error(Eexited);
+  Belongings its(p);
+  if (!its.pgrp || !its.dot) Error(Eexited);
   std::string text;
   {
-    std::shared_lock lock(places.pgrp->Ns);
-    for (const Mount& m : places.pgrp->Mntorder) {
+    std::shared_lock lock(its.pgrp->Ns);
+    for (const Mount& m : its.pgrp->Mntorder) {
       std::string flag = m.Mflag ? "-" : "";
       for (auto [bit, letter] : {std::pair(MAFTER, 'a'), {MBEFORE, 'b'}, {MCREATE, 'c'}, {MCACHE, 'C'}})
         if (m.Mflag & bit) flag += letter;
@@ -164,7 +166,7 @@ std::string nstext(Proc& p) {
       }
     }
   }
-  return text + fmt::format("cd {}\n", quote(pathof(places.dot.get())));
+  return text + fmt::format("cd {}\n", quote(pathof(its.dot.get())));
 }
 
 // ---- Other texts ----
@@ -193,10 +195,13 @@ std::string statustext(Proc& p) {
     children = p.waits->ctimes;
   }
   std::string_view state = p.psstate.load();
+  if (state.empty()) state = "Running";
+  std::string user = userof(p);
   std::lock_guard lock(p.pmu);
-  std::string text = fmt::format("{:<27} {:<27} {:<11}", p.program.Text, p.Kp->User, state.empty() ? "Running" : state);
-  for (int64_t n : {own.user, own.sys, own.real, children.user, children.sys, children.real, p.program.memKB(),
-                    int64_t(10), int64_t(10)})
+  std::string text = fmt::format("{:<27} {:<27} {:<11}", p.program.Text, user, state);
+  constexpr int64_t priority = 10;  // the base and the current one
+  for (int64_t n : {own.user, own.sys, own.real, children.user, children.sys, children.real,
+                    p.program.memKB(), priority, priority})
     text += fmt::format(" {:11}", n);
   return text + "\n";
 }
@@ -225,8 +230,15 @@ std::string_view notetext(std::string_view text) {
   return text.substr(0, text.find('\0'));
 }
 
-void closefd(Proc& p, int64_t fd) {
-  if (FgrpRef f = Places(p).fgrp) fdclose(*f, fd);
+void closefiles(Proc& p) {
+  FgrpRef f = Belongings(p).fgrp;
+  if (!f) return;
+  int64_t last;
+  {
+    std::lock_guard lock(f->Lk);
+    last = f->Maxfd;
+  }
+  for (int64_t fd = 0; fd <= last; fd++) fdclose(*f, fd);
 }
 
 void control(Proc& p, Bytes message) {
@@ -242,16 +254,12 @@ void control(Proc& p, Bytes message) {
   if (cmd == std::end(table) || (cmd->Narg && cmd->Narg != cb.F.size())) Error(Ebadctl);
   switch (cmd->Index) {
     case Close: {
-      const std::string& text = cb.F[1];
-      int64_t fd;
-      auto [end, bad] = std::from_chars(text.data(), text.data() + text.size(), fd);
-      if (bad != std::errc() || end != text.data() + text.size()) Error(Ebadarg);
-      return closefd(p, fd);
+      int64_t fd = decimal(cb.F[1]);
+      if (FgrpRef f = Belongings(p).fgrp) fdclose(*f, fd);
+      return;
     }
     case Closefiles:
-      if (FgrpRef f = Places(p).fgrp)
-        for (int64_t fd = f->Maxfd; fd >= 0; fd--) fdclose(*f, fd);
-      return;
+      return closefiles(p);
     case Kill:
       return p.kill();
     case Interrupt:
@@ -263,13 +271,13 @@ void changenoteid(Proc& p, std::string_view text) {
   constexpr std::string_view blanks = " \t\n\v\f\r";
   text = text.substr(0, text.find_last_not_of(blanks) + 1);
   text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-  int64_t id = number(text);
-  if (id == 0) Error(Ebadarg);
+  int64_t id = decimal(text);
+  if (id <= 0) Error(Ebadarg);
   if (id == p.noteg()->id) return;
   if (id == p.Pid) return p.setNoteg(std::make_shared<Noteg>(id));
   for (int64_t pid : pids()) {
     ProcRef other = lookproc(pid);
-    if (!other || other->Kp->User != p.Kp->User) continue;
+    if (!other || userof(*other) != userof(p)) continue;
     if (NotegRef group = other->noteg(); group->id == id) return p.setNoteg(std::move(group));
   }
   Error(Eperm);

@@ -195,6 +195,7 @@ static void writehostowner(std::string_view text) {
   if (name == Eve) return;
   srvrenameuser(Eve, name);
   Eve = name;
+  std::scoped_lock lock(up->Grplk);
   up->User = name;
 }
 
@@ -202,6 +203,7 @@ static void writehostowner(std::string_view text) {
 static void writeuser(std::string_view text, int64_t offset) {
   while (!text.empty() && (text.back() == '\0' || text.back() == '\n')) text.remove_suffix(1);
   if (offset != 0 || text != "none") Error(Eperm);
+  std::scoped_lock lock(up->Grplk);
   up->User = text;
 }
 

@@ -105,6 +105,7 @@ class Sock {
   }
 
   void connect(const Address& a) {
+    if (family_ == AF_INET && !ip::Isv4(a.addr)) Oserror(EAFNOSUPPORT);
     Hostaddr host(a, family_);
     if (::connect(fd_, host, host.length) == 0) return;
     if (errno != EINPROGRESS) Oserror(errno);
@@ -438,19 +439,36 @@ static std::string translate(std::string_view request) {
   return answer;
 }
 
+// What cs has answered on a channel, which several processes may share.
+namespace {
+struct Answer {
+  Lock L;
+  std::string Text;
+};
+}  // namespace
+
+// The line at this offset.
 static int64_t csread(Chan& c, Buffer buf, int64_t offset) {
-  if (!c.Aux) return 0;
-  std::string_view answer = c.aux<const std::string>();
-  if (offset >= std::ssize(answer)) return 0;
-  std::string_view line = answer.substr(size_t(offset));
-  return Readstr(0, buf, line.substr(0, line.find('\n') + 1 ? line.find('\n') + 1 : line.npos));
+  auto& answer = c.aux<Answer>();
+  std::lock_guard lock(answer.L);
+  size_t end = answer.Text.find('\n', size_t(offset));
+  if (end != std::string::npos) end++;
+  return Readstr(offset, buf, std::string_view(answer.Text).substr(0, end));
+}
+
+static void cswrite(Chan& c, std::string_view request) {
+  std::string text = translate(request.substr(0, request.find('\0')));
+  auto& answer = c.aux<Answer>();
+  std::lock_guard lock(answer.L);
+  answer.Text = std::move(text);
 }
 
 // ---- Files ----
 
 // Describes the file that this qid path names.
 static void describe(const Chan& c, uint64_t path, Dir& dp) {
-  constexpr std::string_view names[] = {"", "", "cs", "", "clone", "", "ctl", "data", "status", "remote", "local", "listen"};
+  constexpr std::string_view names[] = {"",    "",     "cs",     "",       "clone", "",
+                                        "ctl", "data", "status", "remote", "local", "listen"};
   Kind kind = Kind(path & 15);
   size_t number = path >> 4 & 0xFFF;
   Proto& p = protocols()[path >> 16 & 0xFF];
@@ -550,6 +568,7 @@ static ChanRef ipopen(ChanRef c, int omode) {
   auto becomectl = [&](size_t conv) { c->Qid = {.Path = ipQID(size_t(&p - protocols()), conv, Qctl)}; };
   switch (kindof(*c)) {
     case Qcs:
+      c->Aux = std::make_shared<Answer>();
       break;
     case Qclone:
       becomectl(protoclone(p));
@@ -628,11 +647,9 @@ static int64_t ipread(Chan& c, Buffer buf, int64_t offset) {
 
 static int64_t ipwrite(Chan& c, Bytes data, int64_t) {
   switch (kindof(c)) {
-    case Qcs: {
-      std::string_view request(reinterpret_cast<const char*>(data.data()), data.size());
-      c.Aux = std::make_shared<std::string>(translate(request.substr(0, request.find('\0'))));
+    case Qcs:
+      cswrite(c, {reinterpret_cast<const char*>(data.data()), data.size()});
       return std::ssize(data);
-    }
     case Qctl:
       return control(c, data);
     case Qdata: {

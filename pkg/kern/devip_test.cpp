@@ -1,34 +1,10 @@
 // The host's side of each connection is a plain socket of this test.
 
-#include <arpa/inet.h>
-#include <sys/socket.h>
-
 #include "pkg/kern/files_test.h"
-#include "pkg/kern/hostfile.h"
+#include "pkg/kern/net_test.h"
 
 namespace kern {
 namespace {
-
-sockaddr_in loopback(uint16_t port) {
-  sockaddr_in a{.sin_family = AF_INET, .sin_port = htons(port)};
-  a.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  return a;
-}
-
-// A socket on a free port of this machine, which it listens on if it can.
-struct Peer {
-  explicit Peer(int type) : fd(socket(AF_INET, type, 0)) {
-    sockaddr_in a = loopback(0);
-    socklen_t size = sizeof a;
-    bind(fd, reinterpret_cast<sockaddr*>(&a), size);
-    listen(fd, 5);
-    getsockname(fd, reinterpret_cast<sockaddr*>(&a), &size);
-    port = ntohs(a.sin_port);
-  }
-  Fd accept() { return Fd(::accept(fd, nullptr, nullptr)); }
-  Fd fd;
-  uint16_t port;
-};
 
 uint16_t freeport() { return Peer(SOCK_STREAM).port; }
 
@@ -159,6 +135,22 @@ TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
   }
 }
 
+TEST_F(NetTest, ADialOutlivesItsClosedDescriptor) {
+  Silentpeer peer;
+  Conversation c("tcp");
+  std::string error, message = fmt::format("connect 127.0.0.1!{}", peer.port);
+  {
+    Process dialler([&] { error = c.say(message); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(c.say(message), "transport endpoint is already connected");
+    ok(Sysclose(std::exchange(c.ctl, -1)));
+    EXPECT_EQ(c.file("status"), "tcp/0 1 Closed \n");
+    Procinterrupt(*dialler.proc);
+  }
+  EXPECT_EQ(error, "interrupted");
+  EXPECT_EQ(c.file("status"), "tcp/0 0 Closed \n");
+}
+
 TEST_F(NetTest, HandsOutEachConversationOnce) {
   std::vector<int64_t> all;
   for (int i = 0; i < 30; i++) all.push_back(ok(Sysopen("#I/tcp/clone", ORDWR)));
@@ -195,8 +187,23 @@ TEST_F(NetTest, TranslatesNames) {
     auto [n, err] = Syspwrite(cs, bytes(c.ask), 0);
     EXPECT_EQ(err ? err.text() : readsome(cs, 200, 0), c.answer) << c.ask;
   }
+  EXPECT_EQ(readsome(cs, 200, 1000), "");
   ok(Syspwrite(cs, bytes("tcp!localhost!80"), 0));
   EXPECT_TRUE(readsome(cs, 200, 0).ends_with("!80") || readsome(cs, 200, 0).ends_with("!80\n"));
+  ok(Sysclose(cs));
+}
+
+TEST_F(NetTest, SharedChannelsAnswerWhole) {
+  int64_t cs = ok(Sysopen("#I/cs", ORDWR));
+  auto ask = [cs] {
+    for (int i = 0; i < 500; i++) {
+      ok(Syspwrite(cs, bytes(i % 2 ? "tcp!*!1" : "tcp!2001:db8:1:2:3:4:5:6!65535"), 0));
+      EXPECT_TRUE(readsome(cs, 200, 0).starts_with("/net/tcp/clone "));
+    }
+  };
+  {
+    Process one(ask), other(ask);
+  }
   ok(Sysclose(cs));
 }
 

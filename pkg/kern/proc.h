@@ -18,9 +18,9 @@ enum ProcState { Running, Rendezvous, Wakeme };
 
 // Made by Newproc. The makers and the task that runs it share it.
 //
-// Fields without a word on locking belong to the process's own task. The groups
-// and directories are changed by that task under Grplk; it reads them without
-// the lock, and others take references of their own under it.
+// Fields without a word on locking belong to the process's own task. The owner's
+// name, the groups and the directories are changed by that task under Grplk; it
+// reads them without the lock, and others copy or share them under it.
 struct Proc : std::enable_shared_from_this<Proc> {
   Proc();
   ~Proc();

@@ -309,7 +309,27 @@ void sharing() {
   CHECK(waited() == "" && waited() == "" && own == 5);
 }
 
+// The children's end is told once, in the file or by await.
+void ownwait() {
+  char name[32] = "#p/", record[64];
+  std::string_view("/wait").copy(std::to_chars(name + 3, name + 20, getpid()).ptr, 5);
+  int file = open(name, OREAD);
+  CHECK(read(file, record, sizeof record) == -1 && error() == "no living children");
+  spawn(0, [] { sleep(20); });
+  CHECK(read(file, record, sizeof record) > 0 && await(record, sizeof record) == -1);
+}
+
 // ---- For the host to watch ----
+
+// Has a child that ends when the host says why.
+void family() {
+  spawn(0, [] {
+    char why[20] = "";
+    read(1, why, sizeof why - 1);
+    exits(why);
+  });
+  sleep(1'000'000);
+}
 
 void rounds() {
   const char* args[] = {"empty", nullptr};
@@ -376,6 +396,13 @@ void blockedfile() {
   read(file, fd, 1);
 }
 
+// Says on the network what the host tells it.
+void blockeddial() {
+  char message[64];
+  int n = read(1, message, sizeof message);
+  write(open("#I/tcp/clone", ORDWR), message, n);
+}
+
 void blockedsemaphore() {
   int never = 0;
   semacquire(&never);
@@ -407,12 +434,15 @@ constexpr struct {
     {"floats", floats},
     {"semaphores", semaphores},
     {"sharing", sharing},
+    {"ownwait", ownwait},
+    {"family", family},
     {"rounds", rounds},
     {"computes", computes},
     {"naps", naps},
     {"ticker", ticker},
     {"blockedread", blockedread},
     {"blockedfile", blockedfile},
+    {"blockeddial", blockeddial},
     {"blockedsemaphore", blockedsemaphore},
     {"blockedsleep", blockedsleep},
     {"blockedawait", blockedawait},
