@@ -3,6 +3,7 @@
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest_test.h"
 #include "pkg/kern/files_test.h"
+#include "pkg/kern/hooks.h"
 #include "pkg/kern/net_test.h"
 
 namespace guest {
@@ -168,6 +169,11 @@ TEST_F(ProcFiles, WaitTellsOfChildren) {
   // Another process waits for a record, then for one that never comes.
   for (bool killed : {true, false}) {
     Running p = reach("family");
+    for (int64_t pid : pids()) {
+      int64_t parent = pid == p.proc->Pid ? 0 : p.proc->Pid;
+      EXPECT_EQ(get(fmt::format("#p/{}/ppid", pid)), fmt::format("{:11} ", parent));
+      EXPECT_EQ(kern::Parentpid(*lookproc(pid)->Kp), parent);
+    }
     int64_t fd = ok(Sysopen(file(p, "wait"), OREAD));
     std::promise<std::string> record;
     std::string error;

@@ -13,7 +13,6 @@
 #include <arpa/inet.h>
 #include <netdb.h>
 #include <poll.h>
-#include <sys/eventfd.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -163,16 +162,21 @@ using SockRef = std::shared_ptr<Sock>;
 template <class F>
 static auto Hostcall(F call) {
   struct State {
-    Fd done{eventfd(0, EFD_CLOEXEC)};
+    Rendez sleep;
+    std::atomic<bool> done = false;
     std::invoke_result_t<F> result;
   };
   auto state = std::make_shared<State>();
-  if (state->done < 0) Oserror(errno);
-  base::spawn("resolver", [state, call = std::move(call)] {
-    state->result = call();
-    eventfd_write(state->done, 1);
-  }).detach();
-  Hostwait(state->done, POLLIN);
+  try {
+    base::spawn("resolver", [state, call = std::move(call)] {
+      state->result = call();
+      state->done = true;
+      Wakeup(state->sleep);
+    }).detach();
+  } catch (const std::system_error& e) {  // too many wait already
+    Oserror(e.code().value());
+  }
+  Sleep(state->sleep, [&] { return state->done.load(); });
   return std::move(state->result);
 }
 
