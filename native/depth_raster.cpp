@@ -172,6 +172,7 @@ void DepthRaster::Triangles(std::span<const C> corners, Draw draw) {
       band({top, std::min(top + kBand, height_)});
   };
   std::vector<std::thread> helpers;
+  helpers.reserve(kMostTasks);
   try {
     while (helpers.size() + 1 < std::min(std::thread::hardware_concurrency(), kMostTasks))
       helpers.push_back(base::spawn("raster", work));
