@@ -31,7 +31,7 @@ static double cputime() {
 
 // For 5 seconds: the device alone, or with a player.
 static void sound(benchmark::State& state, bool playing) {
-  SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "dummy");
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
   if (!SDL_InitSubSystem(SDL_INIT_AUDIO)) return state.SkipWithError(SDL_GetError());
   {
     player::Player player(std::make_shared<player::sdl3::Output>());

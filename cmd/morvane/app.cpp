@@ -87,9 +87,12 @@ struct App : runtime::Game,
   Err HandleInput(std::span<const runtime::InputEvent>) override { return {}; }
   Err Render(runtime::RenderWriter&) override { return {}; }
 
-  // The guests make the sounds, so the host's list of them has no use.
+  // The guests make the sounds, so the host's list of them has no use. On a machine without
+  // an output the host learns it here, and comes again with a silent one.
   Err InitializeAudioService(std::string_view) override {
-    gui::Installaudioout(std::make_shared<zoruduzo::player::sdl3::Output>());
+    auto output = std::make_shared<zoruduzo::player::sdl3::Output>();
+    if (auto tried = output->Open(44100, 2); !tried) return tried.err();
+    gui::Installaudioout(output);
     return {};
   }
   Err SuspendAudioService(bool suspend) override { return gui::Audiosuspend(suspend); }

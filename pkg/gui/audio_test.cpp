@@ -22,7 +22,7 @@ std::string pcm(const std::vector<int16_t>& samples) {
 class Sound : public KernTest {
  protected:
   Sound() {
-    SDL_SetHint(SDL_HINT_AUDIO_DRIVER, "dummy");
+    SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
     EXPECT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
     output->rate = 44100;
     gui::Installaudioout(output);
