@@ -11,8 +11,6 @@
 #include <deque>
 #include <thread>
 
-#include "base/sync.h"
-
 namespace audio {
 
 namespace format = zoruduzo::format;

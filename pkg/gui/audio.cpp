@@ -13,6 +13,7 @@
 #include <mutex>
 
 #include "audio/stream.h"
+#include "base/bytes.h"
 #include "pkg/gui/gui.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/kern.h"
@@ -71,12 +72,17 @@ Err audiosleep(std::chrono::nanoseconds time) {
       [&] { kern::Hostwait(-1, 0, std::chrono::ceil<std::chrono::milliseconds>(time)); });
 }
 
-// Under r.mu.
-void closerecorder(Recording& r) {
+void closerecorder(Recording& r) {  // r.mu is held
   if (!r.recorder) return;
   r.recorder->Close();
   r.recorder = nullptr;
   if (r.use) r.use(false);
+}
+
+void stoprecording() {
+  Recording& r = recording();
+  std::lock_guard lock(r.mu);
+  closerecorder(r);
 }
 
 // ---- Playing ----
@@ -95,11 +101,7 @@ void audiodevopen() {
 
 // The stream stays where Installaudioout finds it until it is silent.
 void audiodevclose() {
-  {
-    Recording& r = recording();
-    std::lock_guard lock(r.mu);
-    closerecorder(r);
-  }
+  stoprecording();
   Playing& p = playing();
   std::unique_lock lock(p.mu);
   const auto stream = p.stream;

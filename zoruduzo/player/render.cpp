@@ -1,4 +1,10 @@
-// Headphones get a stereo mix.
+// A stream says which speaker each of its channels is meant for, and a device has the usual
+// speakers for its number of channels. The renderer between them pans each channel from its
+// place onto the speakers that are there; headphones count as two. Only as they are the
+// channels go through untouched.
+//
+// When the mode changes, the old way and the new one both run for a moment, so that neither
+// the end of one nor the beginning of the other clicks.
 
 #include "zoruduzo/player/render.h"
 
@@ -45,10 +51,10 @@ std::span<const float> Rendering::Way::fitted(std::span<const float> frames, int
 
 std::span<const float> Rendering::render(const Route& route, std::span<const float> frames) {
   if (!now_ || now_->route != route) {
+    Route before = route;
+    if (now_) before.mode = now_->route.mode;
+    left_ = now_ && now_->route == before ? fadeframes(route.rate) : 0;
     old_ = std::exchange(now_, Way(route));
-    Route before = old_ ? old_->route : route;
-    before.mode = route.mode;
-    left_ = old_ && before == route ? fadeframes(route.rate) : 0;
   }
   std::span<const float> out = now_->render(frames);
   if (!left_) return out;
