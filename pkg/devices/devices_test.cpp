@@ -57,7 +57,7 @@ struct FakeHost : runtime::Devices {
   base::Err failure;
   runtime::Picture picture{1, 1, std::string(4, 0)};
   std::string question;
-  int asked = 0, listed = 0;
+  std::atomic<int> asked = 0, listed = 0;
   bool lit = false;
 };
 
@@ -167,6 +167,30 @@ TEST_F(Guest, SensorsReturnWhenTheHostAnswers) {
   now += 1h;
   EXPECT_EQ(kern::list("#N"), "light");
   EXPECT_EQ(host->asked, 2);
+}
+
+TEST(Devices, ServeManyTasks) {
+  auto host = std::make_shared<FakeHost>();
+  auto activity = std::make_shared<Activity>();
+  const auto fs = New(host, Available(host.get()), "", "", activity);
+  {
+    std::vector<std::jthread> tasks;
+    for (int i = 0; i < 8; i++) {
+      tasks.emplace_back([&] {
+        EXPECT_EQ(fs->Files().size(), 8);
+        const auto ctl = *fs->Open("camctl", kern::ORDWR);
+        const auto light = *fs->Open("light", kern::OREAD);
+        for (int n = 0; n < 20; n++) {
+          uint8_t buf[100];
+          EXPECT_EQ(ctl->Write(bytes("size 12x34"), 0).Count, 10);
+          EXPECT_EQ(ctl->Read(buf, 0).Count, 43);
+          EXPECT_EQ(light->Read(buf, 0).Count, 12);
+        }
+      });
+    }
+  }
+  EXPECT_EQ(host->asked, 1 + 8 * 20) << "the sensors once";
+  EXPECT_EQ(activity->InUse().Devices, std::vector<std::string>{"sensor"});
 }
 
 TEST(Activity, TellsOfChanges) {
