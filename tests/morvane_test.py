@@ -73,12 +73,15 @@ class CommandLine(Session):
     def test_says_what_is_wrong(self):
         damaged = self.folder / "damaged.zip"
         damaged.write_bytes(b"PK\3\4 and no more")
+        empty = self.folder / "empty"
+        empty.mkdir()
         for args, text in {
             ("-h",): "usage: Morvane",
             ("-x",): "there is no option -x\nusage: ",
             (str(damaged),): "Morvane: ",
             (str(self.folder / "none.zip"),): "no such file",
             (str(self.folder / "none"),): "no such file",
+            (str(empty),): "Morvane: bind /arm/bin /bin: file does not exist",
             ("-", "/bin/nothing"): "file does not exist: '/bin/nothing'",
         }.items():
             with self.subTest(args):
