@@ -117,7 +117,9 @@ class Sock {
 
   void listen() {
     if (type_ != SOCK_STREAM) Error("operation not supported");
+    if (state != Idle) Oserror(EINVAL);  // it may be about to dial
     if (::listen(fd_, SOMAXCONN) < 0) Oserror(errno);
+    state = Listening;
   }
 
   // Waits for a call.
@@ -351,7 +353,6 @@ static void announce(IPConv& cv, int type, const std::vector<std::string>& args)
   setlport(cv, type);
   if (!cv.Sfd) Oserror(EBADF);
   cv.Sfd->listen();
-  cv.Sfd->state = Sock::Listening;
   cv.State = "Announced";
 }
 

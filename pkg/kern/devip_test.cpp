@@ -169,6 +169,31 @@ TEST_F(NetTest, HandsOutEachConversationOnce) {
     }));
 }
 
+// Many processes do everything at once with one conversation.
+TEST_F(NetTest, SharedConversationsStaySound) {
+  for (int round = 0; round < 20; round++) {
+    Peer peer(SOCK_STREAM);
+    Conversation c("tcp");
+    int64_t data = c.data();
+    std::vector<std::unique_ptr<Process>> tasks;
+    auto repeat = [&](std::function<void()> fn) {
+      tasks.push_back(std::make_unique<Process>([fn] {
+        for (int i = 0; i < 10; i++) fn();
+      }));
+    };
+    repeat([&] { c.say(fmt::format("connect 127.0.0.1!{}", peer.port)); });
+    repeat([&] { c.say("announce *!0"); });
+    repeat([&] { c.say(fmt::format("bind {}", freeport())); });
+    repeat([&] { Syswrite(data, bytes("x")); });
+    repeat([&] {
+      for (const char* name : {"status", "local", "remote"}) EXPECT_NE(c.file(name), "");
+    });
+    tasks.clear();
+    ok(Sysclose(data));
+  }
+  EXPECT_EQ(get("#I/tcp/0/status"), "tcp/0 0 Closed \n");
+}
+
 TEST_F(NetTest, TranslatesNames) {
   struct {
     std::string_view ask, answer;
