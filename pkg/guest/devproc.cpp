@@ -22,14 +22,17 @@ using namespace kern;
 
 namespace {
 
-enum File { Qargs = 1, Qctl, Qfd, Qnote, Qnoteid, Qnotepg, Qns, Qppid, Qsegment, Qstatus, Qtext, Qwait };
+enum File {
+  Qargs = 1, Qctl, Qfd, Qnote, Qnoteid, Qnotepg, Qns, Qppid, Qsegment, Qstatus, Qtext, Qwait,
+};
 
 constexpr struct {
   std::string_view name;
   uint32_t perm;
 } procdir[] = {
-    {"args", 0660},   {"ctl", 0640},  {"fd", 0444},      {"note", 0640},   {"noteid", 0664}, {"notepg", 0640},
-    {"ns", 0444},     {"ppid", 0444}, {"segment", 0444}, {"status", 0444}, {"text", 0640},   {"wait", 0440},
+    {"args", 0660},    {"ctl", 0640},    {"fd", 0444},   {"note", 0640},
+    {"noteid", 0664},  {"notepg", 0640}, {"ns", 0444},   {"ppid", 0444},
+    {"segment", 0444}, {"status", 0444}, {"text", 0640}, {"wait", 0440},
 };
 
 constexpr std::string_view Eexited = "process exited";
@@ -37,7 +40,9 @@ constexpr std::string_view Ebadctl = "bad process or channel control request";
 
 int64_t pidof(const Chan& c) { return int64_t(c.Qid.Path >> 5); }
 File fileof(const Chan& c) { return File(c.Qid.Path & 31); }
-Qid dirqid(int64_t pid) { return {.Path = uint64_t(pid) << 5, .Vers = uint32_t(pid), .Type = QTDIR}; }
+Qid dirqid(int64_t pid) {
+  return {.Path = uint64_t(pid) << 5, .Vers = uint32_t(pid), .Type = QTDIR};
+}
 
 ProcRef procof(const Chan& c) {
   ProcRef p = lookproc(pidof(c));
@@ -84,14 +89,15 @@ int procgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
       std::lock_guard lock(p->waits->wmu);
       length = std::ssize(p->waits->waitq);
     }
-    Devdir(c, {.Path = dirqid(p->Pid).Path | uint64_t(i + 1), .Vers = c.Qid.Vers}, procdir[i].name, length,
-           userof(*p), procdir[i].perm, dp);
+    Devdir(c, {.Path = dirqid(p->Pid).Path | uint64_t(i + 1), .Vers = c.Qid.Vers}, procdir[i].name,
+           length, userof(*p), procdir[i].perm, dp);
     return 1;
   }
 
   std::vector<int64_t> all = pids();
-  auto pid = name.empty() ? all.begin() + std::min<ptrdiff_t>(i, std::ssize(all))
-                          : std::ranges::find(all, name, [](int64_t n) { return std::to_string(n); });
+  auto pid = name.empty()
+                 ? all.begin() + std::min<ptrdiff_t>(i, std::ssize(all))
+                 : std::ranges::find(all, name, [](int64_t n) { return std::to_string(n); });
   if (pid == all.end()) return -1;
   ProcRef p = lookproc(*pid);
   if (!p) return 0;  // gone in the meantime
@@ -141,8 +147,8 @@ std::string fdtext(Proc& p) {
     std::string device;
     base::appendrune(device, base::Rune(Device(*c).Dc));
     text += fmt::format("{:3} {:.2} {} {:4} ({:016x} {} {:02x}) {:5} {:8} {}\n", fd,
-                        "r w rw"sv.substr(size_t(c->Mode & 3) * 2), device, c->Dev, c->Qid.Path, c->Qid.Vers,
-                        c->Qid.Type, c->Iounit, c->Offset.load(), pathof(c));
+                        "r w rw"sv.substr(size_t(c->Mode & 3) * 2), device, c->Dev, c->Qid.Path,
+                        c->Qid.Vers, c->Qid.Type, c->Iounit, c->Offset.load(), pathof(c));
   }
   return text;
 }
@@ -155,7 +161,8 @@ std::string nstext(Proc& p) {
     std::shared_lock lock(its.pgrp->Ns);
     for (const Mount& m : its.pgrp->Mntorder) {
       std::string flag = m.Mflag ? "-" : "";
-      for (auto [bit, letter] : {std::pair(MAFTER, 'a'), {MBEFORE, 'b'}, {MCREATE, 'c'}, {MCACHE, 'C'}})
+      for (auto [bit, letter] :
+           {std::pair(MAFTER, 'a'), {MBEFORE, 'b'}, {MCREATE, 'c'}, {MCACHE, 'C'}})
         if (m.Mflag & bit) flag += letter;
       std::string onto = quote(pathof(m.Umh->From.get()));
       if (pathof(m.To.get()) != "#M") {
@@ -244,13 +251,14 @@ void closefiles(Proc& p) {
 void control(Proc& p, Bytes message) {
   enum { Close, Closefiles, Kill, Interrupt, Nothing };
   static constexpr Cmdtab table[] = {
-      {Close, "close", 2},       {Closefiles, "closefiles", 0}, {Kill, "kill", 0},
+      {Close, "close", 2},         {Closefiles, "closefiles", 0}, {Kill, "kill", 0},
       {Interrupt, "interrupt", 0}, {Nothing, "fixedpri", 0},      {Nothing, "hang", 0},
-      {Nothing, "nohang", 0},    {Nothing, "nointerrupt", 0},   {Nothing, "noswap", 0},
-      {Nothing, "pri", 0},       {Nothing, "private", 0},       {Nothing, "wired", 0},
+      {Nothing, "nohang", 0},      {Nothing, "nointerrupt", 0},   {Nothing, "noswap", 0},
+      {Nothing, "pri", 0},         {Nothing, "private", 0},       {Nothing, "wired", 0},
   };
   Cmdbuf cb = Parsecmd(message);
-  auto cmd = std::ranges::find_if(table, [&](const Cmdtab& t) { return !cb.F.empty() && t.Cmd == cb.F[0]; });
+  auto cmd = std::ranges::find_if(
+      table, [&](const Cmdtab& t) { return !cb.F.empty() && t.Cmd == cb.F[0]; });
   if (cmd == std::end(table) || (cmd->Narg && cmd->Narg != cb.F.size())) Error(Ebadctl);
   switch (cmd->Index) {
     case Close: {

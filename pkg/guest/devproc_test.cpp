@@ -48,14 +48,15 @@ TEST_F(ProcFiles, EachProcessIsADirectory) {
   EXPECT_EQ(list("#p"), fmt::format("{} {}", a.proc->Pid, b.proc->Pid));
   for (std::string name : {"0{}", "+{}", "{}x", "-{}"})
     EXPECT_EQ(refused("#p/" + fmt::format(fmt::runtime(name), a.proc->Pid), OREAD),
-              "file does not exist") << name;
+              "file does not exist")
+        << name;
 
   int64_t dir = ok(Sysopen(file(a, ""), OREAD));
   std::string all;
   for (const Dir& d : kern::entries(dir)) all += fmt::format("{} {:o} ", d.Name, d.Mode);
   EXPECT_EQ(all,
-            "args 660 ctl 640 fd 444 note 640 noteid 664 notepg 640 ns 444 ppid 444 segment 444 status 444 "
-            "text 640 wait 440 ");
+            "args 660 ctl 640 fd 444 note 640 noteid 664 notepg 640 ns 444 ppid 444 segment 444 "
+            "status 444 text 640 wait 440 ");
   ok(Sysclose(dir));
 
   for (const char* name : {"fd", "ns", "ppid", "segment", "status", "text"})
@@ -189,8 +190,10 @@ TEST_F(ProcFiles, WaitTellsOfChildren) {
       std::string text = told.get();
       EXPECT_TRUE(text.ends_with(": bored'")) << text;
       std::this_thread::sleep_for(20ms);
-      if (killed) end(p);
-      else Procinterrupt(*reader.proc);
+      if (killed)
+        end(p);
+      else
+        Procinterrupt(*reader.proc);
     }
     EXPECT_EQ(error, killed ? "process exited" : "interrupted");
     ok(Sysclose(fd));
@@ -213,7 +216,8 @@ TEST_F(ProcFiles, CanBeReadWhileProcessesComeAndGo) {
   {
     auto read = [&] {
       while (!over)
-        for (const std::string name : {"args", "fd", "noteid", "ns", "ppid", "segment", "status", "text"})
+        for (const std::string name :
+             {"args", "fd", "noteid", "ns", "ppid", "segment", "status", "text"})
           for (int64_t pid : pids()) {
             int64_t fd = Sysopen(fmt::format("#p/{}/{}", pid, name), OREAD).Value;
             uint8_t buf[200];
