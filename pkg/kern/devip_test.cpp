@@ -85,6 +85,28 @@ TEST_F(NetTest, TakesCalls) {
   ok(Sysclose(ctl));
 }
 
+TEST_F(NetTest, GuestsTalkByBothFamilies) {
+  if (Fd(socket(AF_INET6, SOCK_STREAM, 0)) < 0) GTEST_SKIP() << "the host has no IPv6";
+  Conversation server("tcp");
+  uint16_t port = freeport();
+  EXPECT_EQ(server.say(fmt::format("announce *!{}", port)), "");
+  for (std::string_view address : {"127.0.0.1", "::1"}) {
+    Conversation client("tcp");
+    EXPECT_EQ(client.say(fmt::format("connect {}!{}", address, port)), "");
+    int64_t call = ok(Sysopen(server.dir + "listen", ORDWR));
+    std::string taken = fmt::format("#I/tcp/{}/", readsome(call, 20, 0));
+    EXPECT_EQ(get(taken + "remote"), client.file("local"));
+    EXPECT_EQ(get(taken + "local"), client.file("remote"));
+    EXPECT_EQ(client.file("remote"), fmt::format("{}!{}\n", address, port));
+    ok(Sysclose(call));
+  }
+
+  // Bound to an IPv4 address, it stays with that family.
+  Conversation bound("udp");
+  EXPECT_EQ(bound.say(fmt::format("announce 127.0.0.1!{}", port)), "operation not supported");
+  EXPECT_EQ(bound.say(fmt::format("connect ::1!{}", port)), "address family not supported by protocol");
+}
+
 TEST_F(NetTest, ListensOnlyWhereItIsAsked) {
   Conversation local("tcp"), all("tcp");
   uint16_t one = freeport(), other = freeport();
