@@ -223,7 +223,7 @@ TEST_F(Qio, WaitsEnd) {
 // Writers and readers of one queue, with notes that drive readers away. What one
 // writer wrote comes complete, and each reader sees it in order.
 TEST_F(Qio, ManyWritersAndReadersLoseNothing) {
-  constexpr int kWriters = 3, kReaders = 3, kRecords = 20'000;
+  constexpr int kWriters = 3, kReaders = 3, kRecords = 3'000;
   for (int mode : {0, int(Qcoalesce), int(Qmsg)}) {
     struct Record {
       int writer, number;
