@@ -126,11 +126,13 @@ TEST_F(Hostfiles, OpenAndCreateCheckWhatTheyGet) {
       {Sysopen("/mnt/dir", OWRITE), "permission denied: '/mnt/dir'"},
       {Syscreate("/mnt/new", OWRITE, DMDIR | 0777), "permission denied: '/mnt/new'"},
       {Syscreate("/mnt/file", OWRITE | OEXCL, 0666), "file already exists: '/mnt/file'"},
+      {Syscreate("/mnt/file", OREAD, DMDIR | 0777), "file already exists: '/mnt/file'"},
       {Sysremove("/mnt/dir/no"), "file does not exist: '/mnt/dir/no'"},
       {Sysremove(name_), "permission denied"},
   };
   for (const auto& t : cases) EXPECT_EQ(t.result.Error.text(), t.error);
   EXPECT_EQ(errorof([] { Namec("#Us999", Aopen); }), "bad attach specifier");
+  EXPECT_EQ(host("cat file"), "old");
 
   put("/mnt/file", "new");
   EXPECT_EQ(host("cat file"), "new");

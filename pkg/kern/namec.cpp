@@ -243,6 +243,8 @@ static ChanRef create(ChanRef parent, Names name, Purpose to) {
   } else if (to.omode & OEXCL) {
     Error(Eexist);
   }
+  // A file that stands where a folder is wanted keeps its contents.
+  if ((to.perm & DMDIR) && !Isdir(*parent)) Error(Eexist);
   to.omode |= OTRUNC;
   return enter(std::move(parent), to);
 }
