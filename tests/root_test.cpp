@@ -310,8 +310,10 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
     kern::Absmousetrack(100, 100, 0, 0);
     kern::Absmousetrack(100, 100, 1, 0);
   }));
-  kern::Absmousetrack(300, 100, 1, 0);
-  EXPECT_TRUE(becomes(200, 100, black));
+  EXPECT_TRUE(becomes(200, 100, black, [] {  // again, as a full queue drops what comes
+    kern::Absmousetrack(100, 100, 1, 0);
+    kern::Absmousetrack(300, 100, 1, 0);
+  }));
 
   kern::Screenresize(draw::Rect(0, 0, 800, 600));
   {
@@ -319,8 +321,7 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
     EXPECT_TRUE(news.wait_for(lock, std::chrono::seconds(10), [] { return pixels.stride == 800 * 4; }));
   }
   EXPECT_TRUE(becomes(200, 100, black));  // drawn again
-  kern::Absmousetrack(700, 500, 1, 0);
-  EXPECT_TRUE(becomes(700, 500, black));
+  EXPECT_TRUE(becomes(700, 500, black, [] { kern::Absmousetrack(700, 500, 1, 0); }));
 
   key(kern::Kdel);
   EXPECT_EQ(output(), "paint\n\n");

@@ -12,8 +12,8 @@ import unittest
 HOST = sys.argv.pop(1)
 
 
-def run(*command, **options):
-    return subprocess.run(command, check=True, capture_output=True, timeout=20, **options).stdout.decode()
+def run(*command, check=True, **options):
+    return subprocess.run(command, check=check, capture_output=True, timeout=20, **options).stdout.decode()
 
 
 def until(what):
@@ -103,7 +103,7 @@ class WindowTest(unittest.TestCase):
     def test_pointer_and_clipboard(self):
         self.start({"kind": 9, "x": 50, "y": 60}, {"kind": 10, "payload": "from the core"})
         until(lambda: "x:350 y:260" in run("xdotool", "getmouselocation"))
-        self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard")), "from the core")
+        self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False)), "from the core")
 
     def test_a_game_draws(self):
         """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""
