@@ -15,11 +15,6 @@ constexpr T wrapadd(T a, T b) {
   return T(U(a) + U(b));
 }
 template <std::signed_integral T>
-constexpr T wrapsub(T a, T b) {
-  using U = std::make_unsigned_t<T>;
-  return T(U(a) - U(b));
-}
-template <std::signed_integral T>
 constexpr T wrapmul(T a, T b) {
   using U = std::make_unsigned_t<std::conditional_t<sizeof(T) < sizeof(int), int, T>>;
   return T(U(a) * U(b));

@@ -1,9 +1,8 @@
 #include "pkg/screen/remote.h"
 
-#include <fmt/format.h>
-#include <gtest/gtest.h>
-
 #include <random>
+
+#include "pkg/screen/screen_test.h"
 
 namespace screen {
 namespace {
@@ -18,12 +17,7 @@ struct Person {
   void up(RemoteButton b) { add(m.Remote({b, false, false, 0, 0}, now)); }
   void touch(bool down, float x, float y) { add(m.Remote({RemoteTouch, down, !down, x, y}, now)); }
   void wait(std::chrono::milliseconds time) {
-    const Time end = now + time;
-    while (m.Deadline() && *m.Deadline() <= end) {
-      now = *m.Deadline();
-      add(m.Tick(now));
-    }
-    now = end;
+    pass(m, now, time, [this](const auto& made) { add(made); });
   }
   void hold(RemoteButton b, std::chrono::milliseconds time) {
     down(b);

@@ -33,6 +33,17 @@ struct Calls final : Kernel {
   std::vector<std::string> list;
 };
 
+// Lets time pass for a machine: Tick is called at each Deadline, and made gets what it gives.
+template <class Machine, class Made>
+void pass(Machine& m, Time& now, Time::duration time, Made made) {
+  const Time end = now + time;
+  while (m.Deadline() && *m.Deadline() <= end) {
+    now = *m.Deadline();
+    made(m.Tick(now));
+  }
+  now = end;
+}
+
 // What the host was asked for since the last time, with the numbers of each request.
 inline std::vector<std::string> requests(runtime::Host& host) {
   std::vector<std::string> all;

@@ -33,12 +33,7 @@ struct Fingers {
     return m.Touch({.Type = EventTouch, .X = x, .Y = y, .Phase = phase, .Slot = slot}, now);
   }
   void wait(std::chrono::milliseconds time) {
-    const Time end = now + time;
-    while (m.Deadline() && *m.Deadline() <= end) {
-      now = *m.Deadline();
-      add(m.Tick(now));
-    }
-    now = end;
+    pass(m, now, time, [this](const auto& made) { add(made); });
   }
   void add(const std::vector<Event>& events) {
     for (const Event& e : events) {

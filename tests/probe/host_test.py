@@ -15,6 +15,8 @@ import threading
 import time
 import unittest
 
+from waiting import until
+
 ASSETS = os.path.join(os.path.dirname(os.path.abspath(__file__)), "assets")
 os.environ.update(GAME_ASSET_ROOT=ASSETS, PROBE_CAPABILITIES=hex(2**44 - 1 - 0xB))  # all that a core may have
 LIBRARY = sys.argv.pop(1)
@@ -39,17 +41,6 @@ EVENT = "<II16sQII4I"
 
 def u32():
     return ctypes.c_uint32()
-
-
-def until(what):
-    """Waits for what() to give something, and gives it."""
-    end = time.time() + 20
-    while time.time() < end:
-        found = what()
-        if found:
-            return found
-        time.sleep(0.01)
-    raise TimeoutError
 
 
 class Game:

@@ -6,25 +6,15 @@ import os
 import subprocess
 import sys
 import tempfile
-import time
 import unittest
+
+from waiting import until
 
 HOST = sys.argv.pop(1)
 
 
 def run(*command, check=True, **options):
     return subprocess.run(command, check=check, capture_output=True, timeout=20, **options).stdout.decode()
-
-
-def until(what):
-    """Waits for what() to give something, and gives it."""
-    end = time.time() + 20
-    while time.time() < end:
-        found = what()
-        if found:
-            return found
-        time.sleep(0.02)
-    raise TimeoutError
 
 
 class WindowTest(unittest.TestCase):
