@@ -71,7 +71,7 @@ std::string Program::wait() {
   try {
     Hostwait(fd_, POLLIN);
   } catch (const Kerror& e) {
-    Print("cmdproc: {}\n", e.Text);
+    Iprint("XXX {}\n", e.Text);
     kill();
   }
   int status;
