@@ -29,6 +29,7 @@ extern "C" {  // which glibc 2.36 leaves out
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/hostfile.h"
 #include "pkg/kern/kern.h"
+#include "pkg/kern/print.h"
 
 namespace kern {
 
