@@ -104,11 +104,11 @@ Stream::Stream(std::shared_ptr<zoruduzo::player::Output> out, StreamConfig cfg)
 
 Stream::~Stream() { Close(); }
 
-Err Stream::start() {
+Err Stream::start(bool suspended) {
   auto player = std::make_shared<Player>(out_);
   player->SetMode(zoruduzo::player::AsIs);
   Err err = player->Load(queue_);
-  if (!err) err = player->Play();
+  if (!err) err = player->Play(suspended);
   if (!err) player_ = std::move(player);
   return err;
 }
@@ -163,7 +163,7 @@ Err Stream::Resume() {
   return player_ ? player_->Play() : Err("audio: output is unavailable");
 }
 
-Err Stream::Reopen() {
+Err Stream::Reopen(bool suspended) {
   std::lock_guard lock(mu_);
   if (closed_) return ErrStreamClosed;
   if (auto old = std::exchange(player_, nullptr)) {
@@ -171,7 +171,7 @@ Err Stream::Reopen() {
     old->Close();
     queue_->interrupt(false);
   }
-  return start();
+  return start(suspended);
 }
 
 Err Stream::Drain(nanoseconds timeout, nanoseconds tail) {

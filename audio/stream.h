@@ -43,7 +43,8 @@ class Stream {
 
   void Suspend();  // keeps what is queued
   Err Resume();
-  Err Reopen();  // the output has changed; keeps what is queued
+  // The output has changed. Keeps what is queued, and plays it unless it is to stay suspended.
+  Err Reopen(bool suspended = false);
 
   // Ends the stream: lets it play out for at most `timeout`, and the device for `tail`.
   Err Drain(nanoseconds timeout, nanoseconds tail);
@@ -56,7 +57,7 @@ class Stream {
   using Player = zoruduzo::player::Player;
 
   Stream(std::shared_ptr<zoruduzo::player::Output> out, StreamConfig cfg);
-  Err start();
+  Err start(bool suspended = false);
 
   const std::shared_ptr<zoruduzo::player::Output> out_;
   const StreamConfig cfg_;

@@ -33,11 +33,14 @@ TEST(Token, GoesRoundInTheOrderOfAsking) {
   std::vector<int> order;
   std::vector<std::thread> tasks;
   for (int i = 0; i < 5; i++) {
+    std::atomic<bool> asking = false;
     tasks.emplace_back([&, i] {
+      asking = true;
       token.take();
       order.push_back(i);
       token.give();
     });
+    while (!asking) std::this_thread::yield();
     std::this_thread::sleep_for(20ms);
   }
   EXPECT_TRUE(token.wanted());

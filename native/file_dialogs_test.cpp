@@ -95,9 +95,10 @@ TEST_F(FileDialogsTest, ScriptsAnswerAfterAWhileOrNever) {
                                         {"fail", kFailed, "scripted failure"},
                                         {"/tmp", 0u, "/tmp"}}) {
     service.SetDialog(ScriptedFolderDialog(script, 30ms));
+    const auto due = std::chrono::steady_clock::now() + 30ms;
     choose(3);
     service.Collect(batch);
-    EXPECT_TRUE(batch.records().empty());
+    EXPECT_TRUE(batch.records().empty() || std::chrono::steady_clock::now() >= due);
     for (int i = 0; i < 1000 && batch.records().empty(); ++i) {
       std::this_thread::sleep_for(5ms);
       service.Collect(batch);

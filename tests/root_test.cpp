@@ -236,13 +236,16 @@ exec echo last
 }
 
 TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
-  for (const char* line : {"sleep 100", "cat", "while(test -d /) sleep 0", "sleep 100 | cat"}) {
-    type(line);
-    key('\n');
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    key(kern::Kdel);
-    EXPECT_EQ(output(), std::string(line) + "\n\n");
-  }
+  const size_t before = guest::pids().size();
+  for (int round = 0; round < 5; round++)
+    for (const char* line : {"sleep 100", "cat", "while(test -d /) sleep 0", "sleep 100 | cat"}) {
+      type(line);
+      key('\n');
+      // As early as the command can have it: its process begins as a copy of the shell.
+      while (guest::pids().size() == before) std::this_thread::yield();
+      key(kern::Kdel);
+      ASSERT_EQ(output(), std::string(line) + "\n\n");
+    }
   key('x');
   key(kern::Kdel);
   EXPECT_EQ(output(), "x\n");

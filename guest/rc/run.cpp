@@ -43,6 +43,7 @@ int spawn(int flags = 0) {
   if (pid > 0 && stopped) tell(text("/proc/", pid, "/note"), "interrupt");  // came too early for it
   if (pid != 0) return pid;
   if (interactive) notify(nullptr);
+  if (stopped) exits("interrupt");  // the shell's handler had the note
   interactive = login = false;
   for (int fd : aside) close(fd);
   aside.clear();

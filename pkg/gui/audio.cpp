@@ -274,10 +274,7 @@ Err Audiosuspend(bool suspend) {
 Err Audioreopen() {
   Playing& p = playing();
   std::lock_guard lock(p.mu);
-  if (!p.stream) return {};
-  const Err err = p.stream->Reopen();
-  if (p.suspended) p.stream->Suspend();
-  return err;
+  return p.stream ? p.stream->Reopen(p.suspended) : Err();
 }
 
 void Setrecording(bool allowed, std::function<void(bool on)> use) {

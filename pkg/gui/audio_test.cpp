@@ -79,8 +79,12 @@ TEST_F(Sound, WaitsWhileTheHostIsSuspended) {
   const std::string second = pcm(std::vector<int16_t>(44100 * 2));
   {
     Process writer([&] { EXPECT_EQ(failed(Syswrite(fd, bytes(second))), Eintr); });
-    std::this_thread::sleep_for(30ms);
-    EXPECT_EQ(gui::Audioreopen().text(), "");  // stays suspended
+    writer.reachwait();
+    for (int i = 0; i < 100; i++) {
+      EXPECT_EQ(gui::Audioreopen().text(), "");  // stays suspended
+      EXPECT_TRUE(output->devices.front()->played().empty());
+      output->devices.erase(output->devices.begin());
+    }
     std::this_thread::sleep_for(30ms);
     EXPECT_TRUE(played().empty());
     Procinterrupt(*writer.proc);
@@ -123,8 +127,7 @@ TEST_F(Sound, IsRecordedWhenAllowed) {
       while (!read.Error) read = Sysread(fd, buf);
       EXPECT_EQ(read.Error.text(), Eintr);
     });
-    std::this_thread::sleep_for(10ms);
-    Procinterrupt(*reader.proc);
+    reader.interrupt();
   }
   ok(Sysclose(fd));
   EXPECT_EQ(uses, "on off ");

@@ -381,15 +381,17 @@ TEST_F(DrawWindows, AskForWhatTheirClientRepaints) {
 
   // A reader sleeps until there is something to tell, and a note wakes it.
   {
+    base::Event told;
     Process reader([&] {
       EXPECT_EQ(refreshes(fd, 100), (std::vector<int32_t>{13, 265, 10, 270, 12}));
       EXPECT_EQ(failed(Sysread(fd, small)), "bad arg in system call");
+      told.set();
       std::vector<uint8_t> buf(20);
       EXPECT_EQ(failed(Sysread(fd, buf)), "interrupted");
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    reader.reachwait();
     c.draw(newwindow(2, 1, Rect(265, 10, 270, 12), green) + Message('f', 2));
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    told.wait();
     Procinterrupt(*reader.proc);
   }
 

@@ -149,7 +149,7 @@ TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
     std::string listen = c.dir + "listen";
     {
       Process waiter([&] { error = refused(listen, ORDWR); });
-      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      waiter.reachwait();
       if (note) Procinterrupt(*waiter.proc);
       else ok(Sysclose(std::exchange(c.ctl, -1)));
     }
@@ -163,7 +163,7 @@ TEST_F(NetTest, ADialOutlivesItsClosedDescriptor) {
   std::string error, message = fmt::format("connect 127.0.0.1!{}", peer.port);
   {
     Process dialler([&] { error = c.say(message); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    dialler.reachwait();
     EXPECT_EQ(c.say(message), "transport endpoint is already connected");
     ok(Sysclose(std::exchange(c.ctl, -1)));
     EXPECT_EQ(c.file("status"), "tcp/0 1 Closed \n");

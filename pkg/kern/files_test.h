@@ -45,6 +45,15 @@ class Process {
     over_.wait();
     while (proc.use_count() > 1) std::this_thread::yield();  // its task has it too
   }
+  // Returns once it waits: for a wakeup, or for the host for the first time.
+  void reachwait() const {
+    while (proc->State != Wakeme && proc->wakefd < 0) std::this_thread::yield();
+  }
+  // Sends notes until it is over: a call that succeeds forgets the one that came meanwhile.
+  void interrupt() {
+    do Procinterrupt(*proc);
+    while (!over_.waitfor(std::chrono::milliseconds(1)));
+  }
   std::shared_ptr<Proc> proc;
 
  private:
@@ -53,7 +62,8 @@ class Process {
 
 inline std::string readsome(int64_t fd, size_t most = 20000, int64_t offset = -1) {
   std::string text(most, 0);
-  text.resize(size_t(ok(Syspread(fd, {reinterpret_cast<uint8_t*>(text.data()), most}, offset))));
+  const int64_t n = ok(Syspread(fd, {reinterpret_cast<uint8_t*>(text.data()), most}, offset));
+  text.resize(size_t(std::max<int64_t>(n, 0)));
   return text;
 }
 inline std::string get(std::string_view name) {

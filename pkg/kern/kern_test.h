@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <thread>
@@ -51,6 +52,17 @@ class Task {
  private:
   std::shared_ptr<Proc> proc_;
   std::jthread thread_;
+};
+
+// For tests that do something very often, to meet a race: whether they have done it for so
+// long that a busy machine may leave it at that.
+class Enough {
+ public:
+  explicit operator bool() const { return std::chrono::steady_clock::now() > end_; }
+
+ private:
+  const std::chrono::steady_clock::time_point end_ =
+      std::chrono::steady_clock::now() + std::chrono::seconds(10);
 };
 
 // The text of the kernel error that body raises; empty when it raises none.

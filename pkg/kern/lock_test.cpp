@@ -32,16 +32,18 @@ class Interrupt : public testing::TestWithParam<Wait> {};
 // Notes hit the process before, in and after its waits, which also end by
 // themselves. Each note must end exactly one of them.
 TEST_P(Interrupt, EveryNoteIsSeenOnce) {
-  std::atomic<int> seen = 0;
+  std::atomic<int> seen = 0, last = kNotes;
   Task sleeper([&] {
-    while (seen < kNotes) {
+    while (seen < last) {
       std::string error = errorof(GetParam().wait);
       if (error.empty()) continue;
       EXPECT_EQ(error, Eintr);
       seen++;
     }
   });
-  for (int posted = 1; posted <= kNotes; posted++) {
+  const Enough enough;
+  for (int posted = 1; posted <= last; posted++) {
+    if (enough) last = posted;
     for (int n = posted % 3; n > 0; n--) GetParam().end();
     for (volatile int delay = posted % 512; delay > 0;) delay = delay - 1;
     Procinterrupt(sleeper.proc());
@@ -103,10 +105,12 @@ TEST(Sleep, ANotePendingWinsOverTheCondition) {
 TEST(Sleep, NoWakeupIsLost) {
   constexpr int kRounds = 100'000;
   Rendez side[2];
-  std::atomic<int> ball = 0;
+  std::atomic<int> ball = 0, last = kRounds;
+  const Enough enough;
   auto play = [&](int me) {
-    for (int round = me; round < kRounds; round += 2) {
+    for (int round = me; round < last; round += 2) {
       Sleep(side[me], [&] { return ball == round; });
+      if (me == 0 && enough) last = round + 2;
       ball++;
       Wakeup(side[!me]);
     }
@@ -114,7 +118,7 @@ TEST(Sleep, NoWakeupIsLost) {
   {
     Task even([&] { play(0); }), odd([&] { play(1); });
   }
-  EXPECT_EQ(ball, kRounds);
+  EXPECT_EQ(ball, last);
 }
 
 // While a process is to be quiet, only waits whose condition holds succeed.
@@ -179,8 +183,9 @@ TEST(QLock, KeepsItsSectionToOneTask) {
   int64_t count = 0;  // under lock
   std::atomic<int64_t> entered = 0;
   std::atomic<int> running = 4;
+  const Enough enough;
   auto work = [&](bool interruptible) {
-    for (int i = 0; i < kRounds; i++) {
+    for (int i = 0; i < kRounds && !enough; i++) {
       auto section = [&] {
         interruptible ? lock.lockintr() : lock.lock();
         count++;

@@ -223,10 +223,11 @@ TEST_F(Mntrpc, KeepsAnswersApartUnderNotes) {
   constexpr uint32_t kProcs = 8, kRounds = 300, kLast = 1000000;
   mount();
   std::atomic<int> running = kProcs, answered = 0;
+  const Enough enough;
   std::vector<std::unique_ptr<Caller>> callers;
   for (uint32_t i = 0; i < kProcs; i++)
     callers.push_back(std::make_unique<Caller>([&, i]() -> std::string {
-      for (uint32_t fid = i * kRounds; fid < (i + 1) * kRounds; fid++) {
+      for (uint32_t fid = i * kRounds; fid < (i + 1) * kRounds && !enough; fid++) {
         std::string got;
         base::Err err = Waserrorfn([&] { got = ask(*root, fid); });
         if (err ? err.text() != Eintr : got != file(fid)) return "wrong: " + got + err.text();

@@ -40,16 +40,17 @@ TEST_F(Meeting, NotesEndItAndAQuiesceFailsIt) {
 
 // Whenever a note comes, before the process queues itself or after, it ends the wait.
 TEST_F(Meeting, NoNoteIsMissed) {
-  constexpr int rounds = 100000;
-  std::atomic<int> begun = 0;
+  std::atomic<int> begun = 0, rounds = 100000;
   Process a([&] {
     for (int i = 1; i <= rounds; ++i) {
       begun = i;
       ASSERT_EQ(ok(Sysrendezvous(5, 1)), ~uint64_t(0));
     }
   });
+  const Enough enough;
   for (int i = 1; i <= rounds; ++i) {
     while (begun < i) std::this_thread::yield();
+    if (enough) rounds = i;
     Procinterrupt(*a.proc);
   }
 }

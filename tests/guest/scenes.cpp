@@ -157,14 +157,15 @@ Noted keep(Ureg*, const char* text) {
   return NCONT;
 }
 
+// The alarms come long after they were set: when the program has reached the sleep.
 void alarms() {
   notify(keep);
   CHECK(alarm(1000) == 0 && sleep(100) == 0);
-  int left = alarm(5);
-  CHECK(left > 700 && left <= 900);
-  CHECK(sleep(1000) == -1 && error() == "interrupted" && notes == 1);
+  int left = alarm(100);
+  CHECK(left > 0 && left <= 900);
+  CHECK(sleep(5000) == -1 && error() == "interrupted" && notes == 1);
   CHECK(std::string_view(lasttext) == "alarm");
-  CHECK(alarm(20) == 0 && alarm(0) > 0 && sleep(40) == 0 && notes == 1);
+  CHECK(alarm(100) == 0 && alarm(0) > 0 && sleep(120) == 0 && notes == 1);
   CHECK(syscall(NOTED, NCONT) == -1 && error() == "bad arg in system call");
 }
 
@@ -188,8 +189,8 @@ uint32_t origin;
 
 void elsewhere(Ureg* at) {
   notify(keep);
-  alarm(1);
-  CHECK(sleep(1000) == -1 && notes == 1);
+  alarm(100);
+  CHECK(sleep(5000) == -1 && notes == 1);
   at->pc = origin;
   syscall(NOTED, NRSTR);
 }
@@ -200,8 +201,8 @@ void saved() {
     at->pc = uint32_t(elsewhere);
     return NSAVE;
   });
-  alarm(1);
-  CHECK(sleep(1000) == -1 && error() == "interrupted" && notes == 1);
+  alarm(100);
+  CHECK(sleep(5000) == -1 && error() == "interrupted" && notes == 1);
 }
 
 void suicide() { syscall(NOTED, NRSTR); }

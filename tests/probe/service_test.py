@@ -87,14 +87,15 @@ class ServiceTest(unittest.TestCase):
     def test_a_framebuffer_on_another_display(self):
         pixel = {"kind": 15, "flags": 1, "width": 1, "height": 1, "x": 100, "y": 100}
         plug = record(22, flags=1, button=7, width=320, height=256, density=2, scale=2)
+        # A frame may make five steps, and shows their work after the last.
         self.run_host({"step": 1, "fill": {"id": 1, "width": 320, "height": 256, "pixel": 0x414243}},
                       {"step": 2, "post": {"kind": 14, "payload": plug}},
-                      {"step": 6, "post": {"kind": 19, "value": 1, "width": 7}},
-                      {"step": 8, "post": pixel | {"request_id": 1}},
-                      {"step": 9, "fill": {"id": 1, "width": 320, "height": 256, "pixel": 0x515253}},
-                      {"step": 12, "post": pixel | {"request_id": 2}},
-                      {"step": 14, "post": {"kind": 14, "payload": record(22, button=7)}},
-                      {"step": 18, "post": pixel | {"request_id": 3}})
+                      {"step": 7, "post": {"kind": 19, "value": 1, "width": 7}},
+                      {"step": 12, "post": pixel | {"request_id": 1}},
+                      {"step": 13, "fill": {"id": 1, "width": 320, "height": 256, "pixel": 0x515253}},
+                      {"step": 18, "post": pixel | {"request_id": 2}},
+                      {"step": 19, "post": {"kind": 14, "payload": record(22, button=7)}},
+                      {"step": 24, "post": pixel | {"request_id": 3}})
         answers = {e["request_id"]: e.get("payload", "")[:3] for e in self.events if e["kind"] == 11}
         self.assertEqual(answers, {1: "CBA", 2: "SRQ", 3: ""})
         self.assertIn("External display 7: 320x256 pixels (automation)\nExternal display 7: gone\n", self.said)

@@ -69,14 +69,14 @@ Err Player::Load(std::shared_ptr<format::Stream> stream) {
   return {};
 }
 
-Err Player::Play() {
+Err Player::Play(bool paused) {
   std::lock_guard control(control_);
   if (!stream_) return Err("no audio is loaded");
   {
     std::lock_guard lock(mu_);
-    device_->Resume();
+    paused ? device_->Pause() : device_->Resume();
     if (state_ != Stopped) {
-      state_ = Playing;
+      state_ = paused ? Paused : Playing;
       cond_.notify_all();
       return {};
     }
@@ -89,7 +89,7 @@ Err Player::Play() {
   } catch (const std::system_error& e) {
     return errorf("no task to play on: {}", e.what());
   }
-  state_ = Playing;
+  state_ = paused ? Paused : Playing;
   err_ = {};
   running_ = true;
   runs_++;
@@ -120,12 +120,12 @@ void Player::stop() {
     std::lock_guard lock(mu_);
     state_ = Stopped;
     stopping_ = true;
-    device_->Resume();
     device_->Flush();  // a write that waits for room goes on
     cond_.notify_all();
   }
   if (task_.joinable()) task_.join();
   device_->Flush();  // what that write has queued
+  device_->Resume();  // now that nothing is left to be heard
   rewind();
   std::lock_guard lock(mu_);
   stopping_ = false;

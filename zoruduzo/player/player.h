@@ -30,7 +30,8 @@ class Player {
   // Stops, and takes this stream in place of the one before. After an error that one
   // stays.
   Err Load(std::shared_ptr<format::Stream> stream);
-  Err Play();    // from the stream's beginning, or on from a pause or an error
+  // From the stream's beginning, or on from a pause or an error; at first paused, if so asked.
+  Err Play(bool paused = false);
   void Pause();  // only what plays
   void Stop();   // and back to the beginning
   Err Close();   // gives up the stream and the device

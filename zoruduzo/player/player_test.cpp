@@ -163,6 +163,19 @@ TEST_F(Playback, PausesAndStops) {
   EXPECT_EQ(device.played()[0], 0);  // from the beginning
 }
 
+TEST_F(Playback, StopsSilentlyFromAPause) {
+  for (int i = 0; i < 20; i++) {
+    ASSERT_EQ(player.Load(sound(48000)).text(), "");
+    FakeDevice& device = *output->devices.back();
+    player.Play();
+    while (player.Buffered() < 50ms) std::this_thread::yield();
+    player.Pause();
+    const size_t heard = device.played().size();
+    player.Stop();
+    EXPECT_EQ(device.played().size(), heard) << i;
+  }
+}
+
 // A pause while the device plays the last of the sound keeps it for later.
 TEST_F(Playback, PausesInTheLastMoment) {
   ASSERT_EQ(player.Load(sound(960)).text(), "");
