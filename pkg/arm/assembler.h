@@ -62,6 +62,7 @@ class Assembler {
   void store64(Place to, Host from) { modrm(0x89, from, to, Wide); }
 
   void alu(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from); }
+  void aluTo(AluOp op, Place to, Host from) { modrm(op << 3 | 1, from, to); }
   void alu(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, None); }
   void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
   void alu64(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, Wide); }
@@ -123,8 +124,10 @@ class Assembler {
   void jumpTo(Place to) { modrm(0xFF, 4, to); }
   void call(const uint8_t* to) { byte(0xE8), u32(uint32_t(to - p - 4)); }
   void ret() { byte(0xC3); }
-  void push(Host reg) { byte(0x50 | reg); }  // rax to rdi
-  void pop(Host reg) { byte(0x58 | reg); }
+  void push(Host reg) { high(reg), byte(0x50 | (reg & 7)); }
+  void pop(Host reg) { high(reg), byte(0x58 | (reg & 7)); }
+  void call(Host to) { modrm(0xFF, 2, {to}); }
+  void highest(Host to, Host from) { modrm(0xBD, to, {from}, Two | Wide); }  // the number of the highest bit set
 
   uint8_t* p;
 
@@ -132,6 +135,9 @@ class Assembler {
   enum { None, Wide = 1, Two = 2, Byte = 4 };  // 64 bits; two-byte opcode; byte registers
 
   void byte(int v) { *p++ = uint8_t(v); }
+  void high(Host reg) {
+    if (reg >= r8) byte(0x41);
+  }
   void u32(uint32_t v) { std::memcpy(p, &v, 4), p += 4; }
   void u64(uint64_t v) { std::memcpy(p, &v, 8), p += 8; }
 

@@ -15,30 +15,46 @@ namespace {
 constexpr size_t MaxOps = 512;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
 
+// Whether an instruction only computes, on registers but the program counter, so that its
+// handler cannot throw.
+bool computes(uint32_t w) {
+  uint32_t n = bits(w, 16, 4), t = bits(w, 12, 4), s = bits(w, 8, 4), m = bits(w, 0, 4);
+  if ((w & 0x0F0000F0) == 0x00000090) return n != 15 && t != 15 && s != 15 && m != 15;  // multiplies
+  if (bits(w, 25, 3) != 0 || (bit(w, 4) && bit(w, 7))) return false;
+  bool compares = bits(w, 23, 2) == 2;
+  if (compares && !bit(w, 20)) return (w & 0x0F900090) == 0x01000080 && n != 15 && t != 15 && s != 15 && m != 15;
+  return n != 15 && t != 15 && m != 15 && !(bit(w, 4) && s == 15);
+}
+
 Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if (g >= B && g < Bcond + 14) return Branch;
   if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
       (g >= Ubfx && g <= Bfc))
     return Compute;
-  bool reached = d.seg != nullptr;  // only then it is known where
-  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR))
-    return reached ? Memory : Foreign;
-  bool isVfpMemory = g == VldrD || g == VstrD || g == VldrS || g == VstrS;
-  if (isVfpMemory) return reached ? Float : Foreign;
-  if (g >= VmovRS && g <= VmulD) return Float;
+  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR)) return Memory;
+  if (g >= VldrD && g <= VmulD) return Float;
   if (g >= Vmrs && g < Codes) {
     bool rounds = g >= VtoiDS && !bit(d.w, 7);  // as FPSCR says
     return rounds || g == VmlaS + 3 || g == VmlaD + 3 ? Foreign : Float;
   }
-  if (g == PopPC) return reached ? PopTo : Foreign;
+  if (g == PopPC) return PopTo;
   if (g == AddPC) return AddTo;
   if (g != Call || d.cond() == 15) return Foreign;
 
   uint32_t w = d.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
-  if ((w & 0x0E400000) == 0x08000000 && reached)  // LDM, STM
+  if ((w & 0x0E400000) == 0x08000000)  // LDM, STM
     return n != 15 && w & 0xFFFF && (bit(w, 20) || !bit(w, 15)) ? Block : Foreign;
-  if ((w & 0x0E1000D0) == 0x000000D0 && reached)  // LDRD, STRD
+  if ((w & 0x0E1000D0) == 0x000000D0)  // LDRD, STRD
     return t % 2 == 0 && t < 14 && n != 15 && (bit(w, 22) || m != 15) ? Pair : Foreign;
+  // Bytes and halfwords that move their base, and then are found there.
+  bool movesBase = (w & 0x0F600000) == 0x05600000 || ((w & 0x0F600090) == 0x01600090 && bits(w, 5, 2));
+  if (movesBase) return n != 15 && t != 15 ? Memory : Foreign;
+  if ((w & 0x0F000010) == 0x07000000 && (bits(w, 5, 2) == 0 || bits(w, 7, 5)) && (w & 0x0FFFF070) != 0x079FF000)
+    return n != 15 && t != 15 && m != 15 ? ShiftedMemory : Foreign;
+  if ((w & 0x0FFFFFF0) == 0x01A0F000) return m != 15 ? MoveTo : Foreign;
+  if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
+  if ((w & 0x0F000000) == 0x0B000000) return LinkTo;
+  if ((w & 0x0FFF0FF0) == 0x016F0F10) return t != 15 && m != 15 ? Zeros : Foreign;
   if ((w & 0x0FF000F0) == 0x00600090)  // MLS
     return n != 15 && t != 15 && m != 15 && bits(w, 8, 4) != 15 ? MulSub : Foreign;
   if ((w & 0x0FFFFFD0) == 0x012FFF10) return m != 15 ? Exchange : Foreign;  // BX, BLX
@@ -49,7 +65,7 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   }
   if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
     return n != 15 && t != 15 && (bit(w, 8) || d.rm != 31 * 4) ? CorePair : Foreign;
-  return Foreign;
+  return computes(w) ? Handled : Foreign;
 }
 
 }  // namespace

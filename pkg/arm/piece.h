@@ -26,8 +26,8 @@ constexpr Host Cpu = rdi, Budget = rdx, State = r8;
 
 // How an instruction is compiled. Some have no gadget but occur in hot code.
 enum Kind : uint8_t {
-  Foreign, Compute, Memory, Branch, Block, Pair, MulSub, Float, Sqrt, CorePair, Literal,
-  Exchange, PopTo, AddTo,  // these jump
+  Foreign, Compute, Memory, Branch, Block, Pair, MulSub, Zeros, Handled, ShiftedMemory, Float, Sqrt, CorePair, Literal,
+  Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
 };
 
 // What the host's flags say since the last instruction that set the guest's. After a
@@ -90,8 +90,10 @@ class Piece {
   void shiftByRegister(const gslot& s, unsigned type);
   void memory(const Item& i);
   void block(const Item& i);
+  void shiftedMemory(const Item& i);
   void pair(const Item& i);
   void exchange(const Item& i);
+  void handle(const Item& i);
   void branch(const gslot& s);
 
   void floating(const Item& i);

@@ -21,8 +21,12 @@ struct Access {
   Mode mode;
 };
 
-// What a load or store does, by code.
-Access access(unsigned g) {
+// What a load or store does, by code. Those without one move their base first.
+Access access(unsigned g, uint32_t w) {
+  if (g == Call) {
+    static constexpr Width widths[] = {Word, Half, SignedByte, SignedHalf};
+    return {bit(w, 20), bit(w, 26) ? Byte : widths[bits(w, 5, 2)], Pre};
+  }
   switch (g) {
     case Ldr: return {true, Word, Offset};
     case LdrR: return {true, Word, Register};
@@ -51,6 +55,7 @@ void Piece::perform(const Item& i) {
   const gslot& s = *i.s;
   switch (i.kind) {
     case Memory: return memory(i);
+    case ShiftedMemory: return shiftedMemory(i);
     case Block: return block(i);
     case Pair: return pair(i);
     case Exchange: return exchange(i);
@@ -60,6 +65,27 @@ void Piece::perform(const Item& i) {
       a_.mov(rcx, R(s.rd));
       a_.alu(SUB, rcx, {rax});
       return a_.store(R(s.rn), rcx);
+    case Zeros:  // counted in 2x + 1, which is never 0
+      a_.mov(rax, R(s.rm));
+      a_.alu64(ADD, rax, {rax});
+      a_.alu64(OR, {rax}, 1);
+      a_.highest(rax, rax);
+      a_.mov({rcx}, 32);
+      a_.alu(SUB, rcx, {rax});
+      return a_.store(R(s.rd), rcx);
+    case Handled: return handle(i);
+    case MoveTo:
+      a_.mov(rax, R(s.rm));
+      return go();
+    case LinkTo:
+      a_.mov(R(14 * 4), s.pc + 4);
+      a_.mov({rax}, s.imm);
+      return go();
+    case TableTo:
+      a_.mov(rax, R(s.rm));
+      if (s.sh) a_.shift(SHL, rax, s.sh);
+      a_.mov(rax, reach(i, at(rax, s.pc + 8), 0, true));
+      return go();
     case PopTo:
       a_.mov(rax, reach(i, address(s.rn, 0), 0, true));
       a_.alu(ADD, R(s.rn), s.imm);
@@ -203,10 +229,12 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
 // Finds the word at a guest address, and `extra` bytes more, for the access that
 // follows: at rax + rcx. The address is computed by lea if its registers allow.
 Place Piece::reach(const Item& i, Place address, uint32_t extra, bool load) {
+  // What has not run yet may be anywhere, but what the stack pointer leads to.
   auto& segs = cpu_.Mem->Segs();
-  auto seg = std::ranges::find(segs, i.d->seg, &std::shared_ptr<Seg>::get);
+  Seg* met = i.d->seg ? i.d->seg : i.s->rn == 13 * 4 ? cpu_.Mem->Seg(cpu_.R[13]) : cpu_.Mem->last();
+  auto seg = std::ranges::find(segs, met, &std::shared_ptr<Seg>::get);
   auto& window = state_.native.window(size_t(seg - segs.begin()));
-  Miss miss = {{}, nullptr, i.d->seg->Base, extra, load, i.s->pc, left_};
+  Miss miss = {{}, nullptr, met ? met->Base : 0, extra, load, i.s->pc, left_};
 
   address.offset = int32_t(uint32_t(address.offset) - miss.base);
   a_.lea(rcx, address);
@@ -234,8 +262,13 @@ Place Piece::address(uint8_t reg, uint32_t offset) {
 
 void Piece::memory(const Item& i) {
   const gslot& s = *i.s;
-  auto [load, width, mode] = access(s.gidx);
-  Place where = address(s.rn, mode == Offset || mode == Pre ? s.imm : 0);
+  uint32_t w = i.d->w, imm = s.imm;
+  auto [load, width, mode] = access(s.gidx, w);
+  if (s.gidx == Call && !bit(w, 26)) {
+    imm = bits(w, 8, 4) << 4 | bits(w, 0, 4);
+    if (!bit(w, 23)) imm = -imm;
+  }
+  Place where = address(s.rn, mode == Offset || mode == Pre ? imm : 0);
   if (mode == Register) {
     Place m = R(s.rm);
     where.index = m.memory || s.sh > 3 ? rax : m.reg;
@@ -269,7 +302,58 @@ void Piece::memory(const Item& i) {
       a_.storeByte(there, value);
   }
   bool moved = (mode == Post || mode == Pre) && !(load && s.rd == s.rn);  // a loaded base wins
-  if (moved) a_.alu(ADD, R(s.rn), s.imm);
+  if (moved) a_.alu(ADD, R(s.rn), imm);
+}
+
+// What has no form of its own here: its handler does it, between the registers' places in
+// the CPU record.
+void Piece::handle(const Item& i) {
+  static constexpr Host kept[] = {rdi, rdx, rsi, r8, r9, r10, r11};  // odd: the stack stays aligned
+  const gslot& s = *i.s;
+  auto each = [&](auto move) {
+    for (uint8_t offset : {s.rd, s.rn, s.rm, s.rs})
+      if (Place p = R(offset); !p.memory) move(field(&cpu_.R[offset / 4]), p.reg);
+  };
+  each([&](Place home, Host reg) { a_.store(home, reg); });
+  for (Host reg : kept) a_.push(reg);
+  a_.mov64(rsi, static_cast<const void*>(i.d));
+  a_.mov({rdx}, s.pc);
+  a_.mov64(rax, reinterpret_cast<const void*>(i.d->fn));
+  a_.call(rax);
+  for (size_t k = std::size(kept); k-- > 0;) a_.pop(kept[k]);
+  each([&](Place home, Host reg) { a_.mov(reg, home); });
+}
+
+// Words and bytes at a register's shifted value, added or subtracted, which may move the base.
+void Piece::shiftedMemory(const Item& i) {
+  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
+  uint32_t w = i.d->w, n = bits(w, 7, 5);
+  bool byte = bit(w, 22), load = bit(w, 20);
+  AluOp move = bit(w, 23) ? ADD : SUB;
+  Place base = places_[bits(w, 16, 4)], d = places_[bits(w, 12, 4)];
+  auto offset = [&] {
+    a_.mov(rax, places_[bits(w, 0, 4)]);
+    if (n) a_.shift(shifts[bits(w, 5, 2)], rax, uint8_t(n));
+  };
+  auto moveBase = [&] {
+    if (!bit(w, 21)) return;
+    offset();
+    base.memory ? a_.aluTo(move, base, rax) : a_.alu(move, base.reg, {rax});
+  };
+
+  offset();
+  a_.mov(rcx, base);
+  a_.alu(move, rcx, {rax});
+  reach(i, at(rcx, 0), 0, load);
+  a_.alu64(ADD, rcx, {rax});
+  if (load) {
+    moveBase();  // a loaded base wins
+    byte ? a_.extend(Assembler::ZeroByte, rax, at(rcx, 0)) : a_.mov(rax, at(rcx, 0));
+    return a_.store(d, rax);
+  }
+  a_.mov(rax, d);
+  byte ? a_.storeByte(at(rcx, 0), rax) : a_.store(at(rcx, 0), rax);
+  moveBase();
 }
 
 // LDM and STM.
