@@ -4,6 +4,18 @@
 
 static bool move(const std::string& from, const std::string& to) {
   size_t name = to.rfind('/') + 1;
+  auto source = stat(from), top = stat("/");
+  if (!source) {
+    warn(errstr());
+    return false;
+  }
+  for (std::string up = to.substr(0, name) + "."; auto folder = stat(up); up += "/..") {
+    if (same(*folder, *source)) {
+      warn(from, " cannot go into itself");
+      return false;
+    }
+    if (same(*folder, *top)) break;
+  }
   if (from.substr(0, from.rfind('/') + 1) != to.substr(0, name))
     return copy(from, to, true) && removeall(from);
   fcall::Dir change = nochange();

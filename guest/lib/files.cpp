@@ -22,10 +22,14 @@ static bool copyfile(const std::string& from, const std::string& to, uint32_t mo
   return n == 0 || told(why);
 }
 
+bool same(const fcall::Dir& one, const fcall::Dir& other) {
+  return one.Qid == other.Qid && one.Type == other.Type && one.Dev == other.Dev;
+}
+
 bool copy(const std::string& from, const std::string& to, bool folders) {
   auto source = stat(from), target = stat(to);
   if (!source) return told((stat(from), errstr()));
-  if (target && target->Qid == source->Qid && target->Type == source->Type && target->Dev == source->Dev)
+  if (target && same(*target, *source))
     return told(text(from, " and ", to, " are the same file"));
   if (!(source->Mode & DMDIR)) return copyfile(from, to, source->Mode);
   if (!folders) return told(from + " is a folder");
@@ -44,6 +48,7 @@ bool copy(const std::string& from, const std::string& to, bool folders) {
 }
 
 bool removeall(const std::string& name) {
+  if (remove(name.c_str()) >= 0) return true;  // also a link of the host, whose target stays
   auto self = stat(name);
   if (self && (self->Mode & DMDIR))
     if (auto entries = list(name))

@@ -4,6 +4,7 @@
 
 #include "guest/lib/io.h"
 
+bool same(const fcall::Dir& one, const fcall::Dir& other);  // file
 bool copy(const std::string& from, const std::string& to, bool folders);
 bool removeall(const std::string& name);
 

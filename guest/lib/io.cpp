@@ -30,7 +30,11 @@ std::string hex(uint32_t number, size_t digits) {
 void write(int fd, std::string_view text) {
   while (!text.empty()) {
     int n = write(fd, text.data(), int(text.size()));
-    if (n <= 0) exits("write error");
+    if (n <= 0) {
+      std::string why = errstr();
+      if (fd != 2 && why != "i/o on hungup channel") warn(why);  // a pipe that nobody reads is no fault
+      exits("write error");
+    }
     text.remove_prefix(size_t(n));
   }
 }

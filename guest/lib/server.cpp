@@ -91,7 +91,8 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
       return nullptr;
     }
     case Tread:
-      if (files_[at.file].mode & DMDIR) list(ask);
+      if (at.file == 0) list(ask);
+      else if (files_[at.file].mode & DMDIR) send(ask.Tag, "");
       else read(ask.Tag, at.file, std::min<uint32_t>(ask.Count, sizeof out - IOHDRSZ));
       return nullptr;
     case Twrite:

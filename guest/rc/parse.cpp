@@ -200,7 +200,7 @@ class Parser {
       blanks();
       int c = in_.peek();
       if (c == '<' || c == '>') redirections.push_back(redirection());
-      else if (command.kind != Node::Sequence && beginsword()) command.kids.push_back(word());
+      else if (!failed && command.kind != Node::Sequence && beginsword()) command.kids.push_back(word());
       else break;
     }
     if (command.kids.empty() && command.kind != Node::Sequence && redirections.empty()) unexpected();
@@ -256,7 +256,7 @@ class Parser {
     for (;;) {
       int c = in_.peek();
       if (c == '^') in_.get();
-      else if (c == '(' || !beginsword()) return left;
+      else if (failed || c == '(' || !beginsword()) return left;
       left = {Node::Join, "", std::move(left), piece()};
     }
   }
