@@ -230,6 +230,7 @@ void endclient(Client& c) {
     if (name->Clientid == c.Clientid) names.push_back(name);
   for (auto& name : names) withdraw(*name);
 
+  c.Readdata.reset();
   c.Screens.clear();
   while (!c.Images.empty()) {
     uninstall(c, c.Images.begin()->first);

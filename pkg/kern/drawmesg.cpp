@@ -32,10 +32,11 @@ class Messages {
   Messages(Client& client, Bytes data) : c(client), data_(data), in_(data) {}
 
   void run(Turn& turn) {
+    const auto late = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     while (in_.left() > 0) {
       // Somebody else may use this client meanwhile; the operator is for this write.
       const Drawop op = std::exchange(c.Op, SoverD);
-      if (turn.pause() && takenote(*up)) Error(Eintr);
+      if (turn.pause() && std::chrono::steady_clock::now() > late && takenote(*up)) Error(Eintr);
       c.Op = op;
       spend(50);
       code_ = in_.u8();

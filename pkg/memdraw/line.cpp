@@ -35,7 +35,7 @@ Arrow arrow(int end) {
 // as well.
 using Head = std::array<Point, 5>;
 Head head(Point p, int code, int64_t radius, Cossin dir) {
-  const Point tip = p * ICOSSCALE + Point{(ICOSSCALE + dir.cos) / 2, (ICOSSCALE + dir.sin) / 2};
+  const Point tip = p * ICOSSCALE + Point{512 + dir.cos / 2, 512 + dir.sin / 2};
   auto at = [&](int64_t width, int64_t back) {
     return tip +
            Point{width * dir.sin / 2 - back * dir.cos, -(width * dir.cos / 2) - back * dir.sin};

@@ -67,6 +67,8 @@ bool ischaracter(uint32_t key) { return key && !(key & (kScancode | kExtended));
 
 // Whether Control makes a control character: with AltGr it is part of the layout.
 bool controls(uint16_t mod) { return (mod & ModCtl) && !(mod & ModAltGr); }
+// With Alt the host sends no text.
+bool alts(uint16_t mod) { return (mod & ModAlt) && !(mod & (0x4000 | ModCtl)); }
 
 }  // namespace
 
@@ -132,7 +134,7 @@ void input::key(const Event& e) {
     // With Control, and with the Command key where it is a modifier, the key is what it
     // says. Otherwise its text is.
     const bool control = controls(e.Mod);
-    const bool commanded = mac && command == CommandMod4 && (e.Mod & ModGui) && !control;
+    const bool commanded = mac ? command == CommandMod4 && (e.Mod & ModGui) && !control : alts(e.Mod);
     const bool shifted = ischaracter(e.ShiftKey) && (control || (e.Mod & ModShift));
     const uint32_t character = shifted ? e.ShiftKey : e.Key;
     if (!control && !(commanded && ischaracter(character))) {
@@ -171,7 +173,7 @@ void input::focuslost() {
 // ---- Text ----
 
 void input::text(const Event& e) {
-  if (controls(e.Mod)) return;
+  if (controls(e.Mod) || (mode_ != MouseMac && alts(e.Mod))) return;
   clearmark();
   const uint32_t key = std::exchange(pendkey_, 0);
   std::string_view text = e.Text;
