@@ -12,9 +12,10 @@ namespace {
 using namespace std::literals;
 
 TEST(Utf8, RefusesWhatIsNotTheShortestFormOfACharacter) {
-  for (auto good : {"", "a", "\u00e9", "\u20ac", "\U0010FFFF"}) EXPECT_TRUE(validutf8(good)) << good;
-  for (auto bad : {"\x80", "\xC0\x80", "\xC1\xBF", "\xE0\x80\x80", "\xED\xA0\x80", "\xF4\x90\x80\x80",
-                   "\xF5\x80\x80\x80", "\xE2\x82", "a\xFF"})
+  for (auto good : {"", "a", "\u00e9", "\u20ac", "\U0010FFFF"})
+    EXPECT_TRUE(validutf8(good)) << good;
+  for (auto bad : {"\x80", "\xC0\x80", "\xC1\xBF", "\xE0\x80\x80", "\xED\xA0\x80",
+                   "\xF4\x90\x80\x80", "\xF5\x80\x80\x80", "\xE2\x82", "a\xFF"})
     EXPECT_FALSE(validutf8(bad)) << quote(bad);
 }
 
@@ -31,7 +32,9 @@ TEST(Utf8, EncodesWhatItDecodes) {
   EXPECT_EQ(surrogate, "\uFFFD");
 }
 
-TEST(Utf8, CleansEachRunOfBadBytes) { EXPECT_EQ(cleanutf8("caf\xE9\xFF x\x80"), "caf\uFFFD x\uFFFD"); }
+TEST(Utf8, CleansEachRunOfBadBytes) {
+  EXPECT_EQ(cleanutf8("caf\xE9\xFF x\x80"), "caf\uFFFD x\uFFFD");
+}
 
 TEST(Quote, ShowsWhatCannotBeSeen) {
   EXPECT_EQ(quote("a\"b\\c\n\x01\x7F\xFF"), R"("a\"b\\c\n\x01\x7f\xff")");
@@ -47,6 +50,12 @@ TEST(Words, AreSeparatedByAnyWhiteSpace) {
 }
 
 TEST(HostError, StartsSmall) { EXPECT_EQ(hosterror(EACCES), "permission denied"); }
+
+TEST(Words, AreTrimmedOfTheSameWhiteSpace) {
+  EXPECT_EQ(trim(" \ta \u00a0 b\xFF\u2003\n"), "a \u00a0 b\xFF");
+  EXPECT_EQ(trim("a"), "a");
+  EXPECT_EQ(trim(" \u0085"), "");
+}
 
 }  // namespace
 }  // namespace base

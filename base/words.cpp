@@ -1,5 +1,7 @@
 #include "base/words.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace base {
@@ -29,6 +31,20 @@ std::vector<std::string_view> words(std::string_view text) {
   }
   end();
   return found;
+}
+
+std::string_view trim(std::string_view text) {
+  size_t begin = text.size(), end = 0;
+  for (size_t at = 0; at < text.size();) {
+    const Decoded next = decoderune(text.substr(at));
+    const size_t after = at + next.length;
+    if (!isspace(next.rune)) {
+      begin = std::min(begin, at);
+      end = after;
+    }
+    at = after;
+  }
+  return text.substr(begin, end - std::min(begin, end));
 }
 
 }  // namespace base

@@ -1,4 +1,4 @@
-// Words: what stands between white space, the ASCII kinds and those of other scripts.
+// What stands between white space, the ASCII kinds and those of other scripts.
 #pragma once
 
 #include <string_view>
@@ -6,6 +6,8 @@
 
 namespace base {
 
-std::vector<std::string_view> words(std::string_view text);  // views of the text
+// Views of the text.
+std::vector<std::string_view> words(std::string_view text);
+std::string_view trim(std::string_view text);  // without white space at its ends
 
 }  // namespace base

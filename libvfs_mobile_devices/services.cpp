@@ -40,12 +40,6 @@ class InUse {
   Use use_;
 };
 
-std::string_view trim(std::string_view text) {
-  const auto words = base::words(text);
-  return words.empty() ? std::string_view()
-                       : std::string_view(words.front().begin(), words.back().end());
-}
-
 // A decimal number from 1 to max, and nothing else.
 std::optional<int> number(std::string_view text, int max) {
   int n = 0;
@@ -214,9 +208,9 @@ Result<std::string> FS::sample(const Context& context, const Entry& e) {
 // The last line is the summary.
 Err FS::notify(const Context& context, const Entry& e, std::string_view bytes) {
   const std::string clean = base::cleanutf8(bytes.substr(0, kMaxNotification));
-  const std::string_view text = trim(clean);
+  const std::string_view text = base::trim(clean);
   if (text.empty()) return {};
-  const std::string_view summary = trim(text.substr(text.rfind('\n') + 1));
+  const std::string_view summary = base::trim(text.substr(text.rfind('\n') + 1));
   const InUse use(cfg_, "notification", e);
   return deverr("notification", cfg_.Notifier->Notify(context, cfg_.Title, std::string(text),
                                                       std::string(summary)));
