@@ -23,6 +23,7 @@ using base::Result;
 
 // The ordinary end of a stream or of a source of bytes.
 inline constexpr base::ErrorValue EndOfFile{"EOF"};
+inline constexpr base::ErrorValue ErrUnexpectedEOF{"unexpected EOF"};  // in the middle of something
 inline constexpr base::ErrorValue ErrNotSeekable{"this audio stream can't seek"};
 inline constexpr base::ErrorValue ErrChanged{
     "the audio stream changes its sample rate, channels or bit depth here"};
@@ -78,7 +79,7 @@ struct Samples {
 };
 Samples ReadAll(Stream& stream, int64_t max);
 
-// ---- Bytes ----
+// ---- Bytes: source.h has those of files and of memory ----
 
 enum class Whence { start, current, end };
 
@@ -88,19 +89,20 @@ struct Seekable {
     Err err;
   };
   virtual ~Seekable() = default;
-  virtual Position seek(int64_t offset, Whence whence) = 0;
+  virtual Position Seek(int64_t offset, Whence whence) = 0;
 };
+// Cheap to call, for a few bytes too.
 struct ByteSource : Seekable {
   struct Count {
     int64_t n = 0;  // valid with an error too
-    Err err;        // EndOfFile at the end
+    Err err;        // EndOfFile at the end, with the last bytes or after them
   };
-  virtual Count read(std::span<uint8_t> buf) = 0;
+  virtual Count Read(std::span<uint8_t> buf) = 0;
 };
 // One that is Seekable as well derives from both.
 struct ByteSink {
   virtual ~ByteSink() = default;
-  virtual Err write(std::span<const uint8_t> bytes) = 0;
+  virtual Err Write(std::span<const uint8_t> bytes) = 0;
 };
 
 // ---- File formats ----
