@@ -109,7 +109,7 @@ class BitReader {
   }
   // Bits up to the end of the data; negative behind it.
   int64_t left() const { return int64_t(size_ * 8) - int64_t(position()); }
-  bool truncated() const { return over_ || position() > end_; }
+  bool truncated() const { return near_ && (over_ || position() > end_); }
 
  private:
   static constexpr size_t kFar = size_t(1) << 60;  // no sum of positions overflows
@@ -130,7 +130,8 @@ class BitReader {
     if constexpr (HighFirst) return be<uint64_t>(p);
     return le<uint64_t>(p);
   }
-  [[gnu::noinline, gnu::cold]] uint64_t last() const {
+  [[gnu::noinline, gnu::cold]] uint64_t last() {
+    near_ = true;
     uint8_t bytes[8] = {};
     if (at_ < size_) std::memcpy(bytes, data_ + at_, size_ - at_);
     return load(bytes);
@@ -167,11 +168,20 @@ class BitReader {
   size_t at_ = 0;       // byte that the next refill begins with
   uint64_t cache_ = 0;  // the next bits, at the end where the first one is
   unsigned have_ = 0;   // how many of them count as loaded
+  bool near_ = false;   // the end has come into the cache
   bool over_ = false;
 };
 
 using HighBitReader = BitReader<true>;
 using LowBitReader = BitReader<false>;
+
+// The low n bits of v, 1 to 32, in reverse: turns numbers between the two orders.
+constexpr uint32_t mirrored(uint32_t v, unsigned n) {
+  v = (v >> 1 & 0x55555555) | (v & 0x55555555) << 1;
+  v = (v >> 2 & 0x33333333) | (v & 0x33333333) << 2;
+  v = (v >> 4 & 0x0f0f0f0f) | (v & 0x0f0f0f0f) << 4;
+  return __builtin_bswap32(v) >> (32 - n);
+}
 
 // Not thread-safe.
 template <bool HighFirst>

@@ -174,6 +174,8 @@ TEST(Bits, BeginAtTheirEndOfTheByte) {
   EXPECT_EQ(HighBitReader(bytes).bits(12), 0xa10u);
   EXPECT_EQ(LowBitReader(bytes).bits(12), 0xfa1u);
 
+  EXPECT_EQ(mirrored(0xfa1, 12), 0x85fu);
+
   HighBitWriter high;
   LowBitWriter low;
   high.put(0xa10, 12);
