@@ -33,6 +33,20 @@ TEST(ByteReader, GivesZerosPastTheEnd) {
   EXPECT_TRUE(r.take(SIZE_MAX).empty());
 }
 
+TEST(ByteReader, KeepsTheBytesOfANumberThatTheEndCuts) {
+  const uint8_t bytes[] = {1, 2, 3};
+  ByteReader little(bytes), big(bytes);
+  little.skip(1);
+  EXPECT_EQ(little.lecut<uint32_t>(), 0x0302u);
+  EXPECT_TRUE(little.truncated());
+  EXPECT_EQ(little.lecut<uint16_t>(), 0);
+  EXPECT_EQ(big.becut<uint16_t>(), 0x0102);
+  EXPECT_FALSE(big.truncated());
+  EXPECT_EQ(big.becut<uint16_t>(), 0x0300);
+  EXPECT_EQ(beat<uint32_t>(bytes, 1), 0x02030000u);
+  EXPECT_EQ(leat<uint64_t>(bytes, SIZE_MAX), 0u);
+}
+
 TEST(Numbers, AreDefinedForEveryInput) {
   EXPECT_EQ(wrapadd(INT32_MAX, 1), INT32_MIN);
   EXPECT_EQ(wrapmul<int16_t>(-32768, -32768), 0);

@@ -42,6 +42,20 @@ void putbe(uint8_t* p, T v) {
   putle(p, swapped(v));
 }
 
+// The number at any offset. Of one that the end cuts, the bytes that are there count, and
+// those beyond are 0.
+template <std::unsigned_integral T>
+T leat(std::span<const uint8_t> bytes, size_t at) {
+  uint8_t number[sizeof(T)] = {};
+  for (size_t i = 0; i < sizeof(T) && at < bytes.size() && i < bytes.size() - at; i++)
+    number[i] = bytes[at + i];
+  return le<T>(number);
+}
+template <std::unsigned_integral T>
+T beat(std::span<const uint8_t> bytes, size_t at) {
+  return swapped(leat<T>(bytes, at));
+}
+
 // Bytes read from outside, with every access checked. Reading past the end
 // gives zeros and sets truncated(), so a parser tests once, at the end.
 //
@@ -61,6 +75,18 @@ class ByteReader {
     return p ? base::be<T>(p) : 0;
   }
   uint8_t u8() { return le<uint8_t>(); }
+
+  // The same, but of a number that the end cuts, the bytes that are there count.
+  template <std::unsigned_integral T>
+  T lecut() {
+    const T v = leat<T>(bytes_, at_);
+    skip(sizeof(T));
+    return v;
+  }
+  template <std::unsigned_integral T>
+  T becut() {
+    return swapped(lecut<T>());
+  }
 
   // The next n bytes; empty, and truncated, when there are fewer.
   std::span<const uint8_t> take(size_t n) {

@@ -1,0 +1,24 @@
+#include "zerovura/midi/text/text.h"
+
+#include <gtest/gtest.h>
+
+namespace zerovura::midi {
+namespace {
+
+TEST(Text, IsReadInEitherEncoding) {
+  using namespace std::string_literals;
+  const std::pair<std::string, std::string> cases[] = {
+      {"Caf\xC3\xA9", "Café"},
+      {"Caf\xE9", "Café"},
+      {"\xC3\xA9\xE9", "Ã©é"},  // one bad byte, and all count as single characters
+      {" \t\xC2\xA0 a b\r\nc\r\0"s, "a b\n\nc"},
+      {"x\x1B\x01\ty\x7F"s, "x\ty\x7F"},
+      {"\xA0-\x85"s, "-"},
+      {"\0\0"s, ""},
+  };
+  for (auto& [bytes, want] : cases)
+    EXPECT_EQ(Text({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), want);
+}
+
+}  // namespace
+}  // namespace zerovura::midi
