@@ -7,4 +7,7 @@ namespace zoruduzo {
 
 using format::ErrNotSeekable;
 
+// Registers every file format of the library. Call it once, before the first Lookup.
+void init();
+
 }  // namespace zoruduzo

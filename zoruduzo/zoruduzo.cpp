@@ -1,0 +1,19 @@
+// Each format's folder has an init() that registers it. A new format is one line here and
+// one in CMakeLists.txt.
+
+#include "zoruduzo/zoruduzo.h"
+
+// In the order in which they register. `external` stays last: it takes only names that are
+// still free.
+#define FORMATS(each) each(wav)
+
+#define DECLARE(format)        \
+  namespace zoruduzo::format { \
+  void init();                 \
+  }
+FORMATS(DECLARE)
+
+void zoruduzo::init() {
+#define INIT(format) format::init();
+  FORMATS(INIT)
+}
