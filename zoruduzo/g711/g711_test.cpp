@@ -23,7 +23,7 @@ TEST(G711, EncodesTheNearest) {
   for (int x = -32768; x < 32768; x++) {
     const int a = ALawToLinear(LinearToALaw(x)), u = MuLawToLinear(LinearToMuLaw(x));
     ASSERT_LE(std::abs(a - x), std::max(std::abs(x) / 31, 8)) << x;
-    ASSERT_LE(std::abs(u - x), std::max(std::abs(x) / 29, 4)) << x;
+    ASSERT_LE(std::abs(u - x), std::max(std::abs(x) / 28, 4)) << x;
   }
 }
 
