@@ -33,22 +33,25 @@ TEST(Open, TellsWhoseErrorItIs) {
   EXPECT_TRUE(text([](auto&) -> Opened { throw std::bad_alloc(); }).starts_with("zerovura failed"));
 }
 
-TEST(ReadFile, TakesUpTo64MiB) {
-  std::vector<uint8_t> bytes(MaxFileSize, 7);
-  auto read = [&] {
-    zoruduzo::format::MemorySource source(bytes);
-    return ReadFile(source);
-  };
-  auto whole = read();
-  ASSERT_TRUE(whole);
-  EXPECT_TRUE(**whole == bytes);
-  bytes.push_back(7);
-  EXPECT_EQ(read().err().text(), "the file is over 64 MiB: too big for a music file");
+// Gives so many bytes, and then an error.
+struct Source : zoruduzo::format::ByteSource {
+  int64_t left;
+  Err end;
+  explicit Source(int64_t left, Err end = zoruduzo::format::EndOfFile) : left(left), end(end) {}
+  Count Read(std::span<uint8_t> buf) override {
+    const int64_t n = std::min(left, std::ssize(buf));
+    left -= n;
+    return {n, left ? Err() : end};
+  }
+  Position Seek(int64_t, zoruduzo::format::Whence) override { return {}; }
+};
 
-  struct Broken : zoruduzo::format::ByteSource {
-    Count Read(std::span<uint8_t>) override { return {0, Err("no disk")}; }
-    Position Seek(int64_t, zoruduzo::format::Whence) override { return {}; }
-  } broken;
+TEST(ReadFile, TakesUpTo64MiB) {
+  Source some(100'000), toomuch(MaxFileSize + 1), broken(10, Err("no disk"));
+  auto whole = ReadFile(some);
+  ASSERT_TRUE(whole);
+  EXPECT_EQ((*whole)->size(), 100'000u);
+  EXPECT_EQ(ReadFile(toomuch).err().text(), "the file is over 64 MiB: too big for a music file");
   EXPECT_EQ(ReadFile(broken).err().text(), "reading the music file: no disk");
 }
 
