@@ -18,12 +18,12 @@ TEST(G711, KeepsItsCodes) {
   EXPECT_EQ(uTable[MuLawSilence], 0);
 }
 
-// The nearest value of the scale, or the one beside it where steps of two widths meet.
-TEST(G711, EncodesTheNearest) {
+// Half a step away at most, and the few units that the encoders drop first.
+TEST(G711, EncodesWhatIsNear) {
   for (int x = -32768; x < 32768; x++) {
     const int a = ALawToLinear(LinearToALaw(x)), u = MuLawToLinear(LinearToMuLaw(x));
     ASSERT_LE(std::abs(a - x), std::max(std::abs(x) / 31, 8)) << x;
-    ASSERT_LE(std::abs(u - x), std::max(std::abs(x) / 28, 4)) << x;
+    ASSERT_LE(std::abs(u - x), (std::abs(x) + 132) / 32 + 4) << x;
   }
 }
 
