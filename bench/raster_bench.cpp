@@ -5,7 +5,7 @@
 
 #include <cmath>
 
-#include "native/depth_raster.h"
+#include "native/render/depth_raster.h"
 
 namespace {
 

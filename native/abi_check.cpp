@@ -13,8 +13,8 @@
 #include <utility>
 
 #include "native/capabilities.h"
+#include "native/input/remote.h"
 #include "native/platform.h"
-#include "native/remote.h"
 
 namespace game_runtime {
 namespace {

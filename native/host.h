@@ -10,16 +10,16 @@
 #include "api/include/game_api.h"
 #include "native/abi_check.h"
 #include "native/app_events.h"
-#include "native/applier.h"
-#include "native/device_requests.h"
-#include "native/framebuffer_store.h"
+#include "native/calls/telephony.h"
 #include "native/geometry.h"
-#include "native/raw_batch.h"
-#include "native/remote.h"
-#include "native/render_commands.h"
-#include "native/sound.h"
-#include "native/telephony.h"
-#include "native/texture_store.h"
+#include "native/input/raw_batch.h"
+#include "native/input/remote.h"
+#include "native/render/framebuffer_store.h"
+#include "native/render/render_commands.h"
+#include "native/render/texture_store.h"
+#include "native/requests/applier.h"
+#include "native/requests/device_requests.h"
+#include "native/sound/sound.h"
 
 namespace game_runtime {
 
@@ -39,7 +39,7 @@ struct Host {
 
   Sound sound;
   Telephony telephony;
-  DeviceRequests devices;  // until the applier has them
+  DeviceRequests devices;   // until the applier has them
   PauseState pause{false};  // a desktop window goes on without the focus
   RawInputBatch batch;
   RemoteQueue remote;

@@ -76,9 +76,8 @@ class HostTest : public testing::Test {
   int run(uint64_t capabilities, decltype(App::update) update) {
     App::log.clear();
     App::update = std::move(update);
-    cbridge::Register(
-        {[]() -> std::shared_ptr<runtime::Game> { return std::make_shared<App>(); }, capabilities,
-         cbridge::NoAssets});
+    cbridge::Register({[]() -> std::shared_ptr<runtime::Game> { return std::make_shared<App>(); },
+                       capabilities, cbridge::NoAssets});
     char name[] = "host_test";
     char* argv[] = {name, nullptr};
     return RunHost(1, argv);

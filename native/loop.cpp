@@ -17,8 +17,8 @@
 
 #include "native/capabilities.h"
 #include "native/closing.h"
-#include "native/pixels.h"
 #include "native/platform.h"
+#include "native/render/pixels.h"
 
 namespace game_runtime {
 

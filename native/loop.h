@@ -1,10 +1,10 @@
 // The rhythm of the host: events in, steps of the core, pictures out, sixty times a second.
 #pragma once
 
-#include "native/events.h"
-#include "native/external_display.h"
-#include "native/game_input.h"
 #include "native/host.h"
+#include "native/input/events.h"
+#include "native/input/game_input.h"
+#include "native/render/external_display.h"
 #include "native/step_clock.h"
 #include "native/window_reporters.h"
 

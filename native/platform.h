@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-#include "native/call_service.h"
-#include "native/device_services.h"
-#include "native/voice_service.h"
+#include "native/calls/call_service.h"
+#include "native/calls/voice_service.h"
+#include "native/requests/device_services.h"
 
 namespace game_runtime {
 

@@ -6,7 +6,7 @@
 
 #include <optional>
 
-#include "native/reporters.h"
+#include "native/input/reporters.h"
 
 namespace game_runtime {
 

@@ -1,0 +1,209 @@
+// The core describes a frame as a list of commands, which are drawn by layer, and in their
+// own order within one. Flat things go straight to SDL. Geometry with a depth collects in
+// an image of its own, which is laid over the frame whenever something flat comes on top;
+// what was drawn before still hides what lies behind it.
+//
+// Whatever the list holds is checked before it is drawn: a number that is not finite would
+// go wherever the renderer likes. A frame with a fault ends the run.
+
+#include "native/render/render_commands.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+#include "native/render/mesh_corners.h"
+#include "native/sdl_compat.h"
+
+namespace game_runtime {
+namespace {
+
+constexpr double kLeastTile = 1. / 16;  // of a unit; nobody sees smaller ones
+
+bool Finite(std::initializer_list<float> values) {
+  return std::ranges::all_of(values, [](float v) { return std::isfinite(v); });
+}
+
+// Prints the line; false.
+template <class... T>
+bool Trouble(fmt::format_string<T...> format, T&&... args) {
+  fmt::print(stderr, "{}\n", fmt::format(format, std::forward<T>(args)...));
+  return false;
+}
+
+bool ValidFlat(const GameRenderCommandV2& c) {
+  return c.struct_size == sizeof c && !c.flags && Finite({c.x, c.y, c.width, c.height}) &&
+         c.width >= 0 && c.height >= 0 && Unit(c.opacity);
+}
+
+// Triangles with and without a depth: the vertices must be in the table.
+bool ValidTriangles(const GameRenderCommandV2& c, const FrameTables& frame) {
+  return ValidGeometry(c) && uint64_t(c.texture_id) + c.flags <= frame.vertices.size();
+}
+
+// The part of an axis that tiles cover, as seen from 0 to `visible`.
+struct TileRow {
+  TileRow(double from, double size, double offset, double tile, double visible)
+      : start(from - std::fmod(offset, tile)),
+        tile(tile),
+        seen_from(std::clamp(from, 0., visible)),
+        seen_to(std::clamp(from + size, 0., visible)),
+        first(base::saturate<int64_t>(std::floor((seen_from - start) / tile))),
+        end(base::saturate<int64_t>(std::ceil((seen_to - start) / tile))) {}
+  float At(int64_t i) const { return float(start + double(i) * tile); }
+
+  double start, tile, seen_from, seen_to;
+  int64_t first, end;  // the tiles to draw
+};
+
+}  // namespace
+
+// Only tiles that can be seen are drawn, so that a huge destination costs no more than the
+// window; and they are counted, because adding a small tile to a large place may not move it.
+bool RenderTiledTexture(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect& source,
+                        const SDL_FRect& destination, float offset_x, float offset_y) {
+  const double scale = std::min(double(destination.h) / source.h, double(destination.w) / source.w);
+  if (!(scale > 0)) return false;
+  const double width = source.w * scale, height = source.h * scale;
+  if (width < kLeastTile || height < kLeastTile) return true;
+
+  SDL_Rect view, clip;
+  const bool clipped = SDL_RenderClipEnabled(renderer);
+  if (!SDL_GetRenderViewport(renderer, &view) || !SDL_GetRenderClipRect(renderer, &clip))
+    return false;
+  const TileRow columns(destination.x, destination.w, offset_x, width, view.w);
+  const TileRow rows(destination.y, destination.h, offset_y, height, view.h);
+  const int left = int(std::floor(columns.seen_from)), top = int(std::floor(rows.seen_from));
+  const SDL_Rect seen{left, top, int(std::ceil(columns.seen_to)) - left,
+                      int(std::ceil(rows.seen_to)) - top};
+  if (!seen.w || !seen.h) return true;
+
+  bool drawn = SDL_SetRenderClipRect(renderer, &seen);
+  for (int64_t row = rows.first; drawn && row < rows.end; ++row)
+    for (int64_t column = columns.first; drawn && column < columns.end; ++column) {
+      SDL_FRect tile{columns.At(column), rows.At(row), float(width), float(height)};
+      drawn = SDL_RenderTexture(renderer, texture, &source, &tile);
+    }
+  return SDL_SetRenderClipRect(renderer, clipped ? &clip : nullptr) && drawn;
+}
+
+bool CommandRenderer::DrawCommands(uint32_t* command_count) {
+  if (core_ & GAME_CAPABILITY_DEPTH_SKINNED_MESH && !TakeSkinnedMeshes(game_, core_, meshes_))
+    return false;
+  if (!FetchFrame(game_, core_, frame_)) return false;
+  *command_count = uint32_t(frame_.commands.size());
+
+  FollowPresentation(renderer_);
+  const bool depth = KindsOf(frame_.commands) & kDepthKinds;
+  if (depth) depth_.Begin();
+  std::ranges::stable_sort(frame_.commands, {}, &GameRenderCommandV2::layer);
+  for (const GameRenderCommandV2& command : frame_.commands) {
+    const bool flat = !(KindBit(command.kind) & kDepthKinds);
+    if (depth && flat && !depth_.Flush()) return false;
+    if (!Draw(command)) return false;
+  }
+  return !depth || depth_.Flush();
+}
+
+bool CommandRenderer::Draw(const GameRenderCommandV2& command) {
+  switch (command.kind) {
+    case GAME_RENDER_TRIANGLES:
+      return DrawTriangles(command);
+    case GAME_RENDER_DEPTH_TRIANGLES:
+      return DrawDepthTriangles(command);
+    case GAME_RENDER_DEPTH_MESH:
+    case GAME_RENDER_DEPTH_MESH_INDEXED:
+    case GAME_RENDER_DEPTH_BODY_MESH:
+    case GAME_RENDER_DEPTH_SKINNED_MESH:
+      return DrawMesh(command);
+  }
+  if (!ValidFlat(command))
+    return Trouble("Tavric bridge returned an invalid or unsupported render command");
+  switch (command.kind) {
+    case GAME_RENDER_RECT:
+      return DrawRect(command);
+    case GAME_RENDER_SPRITE:
+    case GAME_RENDER_TILE:
+      return DrawTexture(command);
+  }
+  return false;
+}
+
+// ---- flat things ----
+
+bool CommandRenderer::DrawTriangles(const GameRenderCommandV2& c) {
+  if (!ValidTriangles(c, frame_))
+    return Trouble("Tavric bridge returned an invalid triangles command");
+  vertices_.clear();
+  for (uint32_t i = 0; i < c.flags; ++i) {
+    const GameVertexV1& v = frame_.vertices[c.texture_id + i];
+    vertices_.push_back({{v.x, v.y}, {c.r, c.g, c.b, c.opacity}, {0, 0}});
+  }
+  return SDL_RenderGeometry(renderer_, nullptr, vertices_.data(), int(c.flags), nullptr, 0) ||
+         Trouble("SDL_RenderGeometry failed: {}", SDL_GetError());
+}
+
+bool CommandRenderer::DrawRect(const GameRenderCommandV2& c) {
+  if (!Unit(c.r) || !Unit(c.g) || !Unit(c.b)) return false;
+  auto byte = [](float v) { return uint8_t(std::lround(v * 255)); };
+  if (!SDL_SetRenderDrawColor(renderer_, byte(c.r), byte(c.g), byte(c.b), byte(c.opacity)))
+    return Trouble("SDL_SetRenderDrawColor failed: {}", SDL_GetError());
+  const SDL_FRect rect{c.x, c.y, c.width, c.height};
+  return SDL_RenderFillRect(renderer_, &rect) ||
+         Trouble("SDL_RenderFillRect failed: {}", SDL_GetError());
+}
+
+bool CommandRenderer::DrawTexture(const GameRenderCommandV2& c) {
+  const SDL_FRect source{c.source_x, c.source_y, c.source_width, c.source_height};
+  const SDL_FRect destination{c.x, c.y, c.width, c.height};
+  const bool sprite = c.kind == GAME_RENDER_SPRITE;
+  if (!Finite({source.x, source.y, source.w, source.h}) || source.w <= 0 || source.h <= 0)
+    return false;
+  auto texture = textures_.Get(c.texture_id);
+  if (!texture) return Trouble("Texture load failed: {}", texture.err().text());
+  if (!textures_.InBounds(c.texture_id, source))
+    return Trouble("Texture {} source rectangle is outside image bounds", c.texture_id);
+  if (sprite ? !std::isfinite(c.rotation) || !Unit(c.pivot_x) || !Unit(c.pivot_y)
+             : !Finite({c.offset_x, c.offset_y}))
+    return false;
+
+  const SDL_FPoint pivot{c.pivot_x * c.width, c.pivot_y * c.height};
+  return SDL_SetTextureAlphaModFloat(*texture, c.opacity) &&
+         (sprite ? SDL_RenderTextureRotated(renderer_, *texture, &source, &destination, c.rotation,
+                                            &pivot, SDL_FLIP_NONE)
+                 : RenderTiledTexture(renderer_, *texture, source, destination, c.offset_x,
+                                      c.offset_y)) &&
+         SDL_SetTextureAlphaModFloat(*texture, 1);
+}
+
+// ---- geometry with a depth ----
+
+bool CommandRenderer::DrawDepthTriangles(const GameRenderCommandV2& c) {
+  if (!ValidTriangles(c, frame_))
+    return Trouble("Tavric bridge returned an invalid depth triangles command");
+  corners_.clear();
+  for (uint32_t i = 0; i < c.flags; ++i) {
+    const GameVertexV1& v = frame_.vertices[c.texture_id + i];
+    corners_.push_back(
+        {v.x * depth_.Scale(), v.y * depth_.Scale(), frame_.depths[c.texture_id + i]});
+  }
+  depth_.raster().Command(corners_, c.r, c.g, c.b, c.opacity);
+  return true;
+}
+
+bool CommandRenderer::DrawMesh(const GameRenderCommandV2& c) {
+  if (Err err = MeshCorners(c, frame_, meshes_, depth_.Scale(), mesh_corners_))
+    return Trouble("{}", err.text());
+  DepthRaster::Texture texture;
+  if (c.texture_id) {
+    auto pixels = textures_.CPUPixels(c.texture_id);
+    if (!pixels) return Trouble("Depth mesh texture: {}", pixels.err().text());
+    texture = {(*pixels)->bytes.data(), (*pixels)->width, (*pixels)->height};
+  }
+  depth_.raster().Mesh(mesh_corners_, texture, c.r, c.g, c.b, c.opacity);
+  return true;
+}
+
+}  // namespace game_runtime

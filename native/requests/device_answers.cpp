@@ -1,0 +1,32 @@
+#include "native/requests/device_answers.h"
+
+#include <utility>
+
+namespace game_runtime {
+
+void DeviceAnswerQueue::Post(DeviceAnswer answer) {
+  std::lock_guard lock(mu_);
+  answers_.push_back(std::move(answer));
+}
+
+void DeviceAnswerQueue::Collect(RawInputBatch& batch) {
+  std::vector<DeviceAnswer> answers;
+  {
+    std::lock_guard lock(mu_);
+    answers.swap(answers_);
+  }
+  for (const DeviceAnswer& answer : answers) {
+    GameRawInputV1& record = AddAnswer(batch, answer.kind, answer.request_id, answer.flags);
+    record.width = answer.width;
+    record.height = answer.height;
+    batch.AttachPayload(
+        record, {reinterpret_cast<const uint8_t*>(answer.payload.data()), answer.payload.size()});
+  }
+}
+
+DeviceAnswerQueue& DeviceAnswers() {
+  static auto* queue = new DeviceAnswerQueue;
+  return *queue;
+}
+
+}  // namespace game_runtime

@@ -1,0 +1,40 @@
+// Who plays the game's sounds, and on what.
+//
+// A core with a player of its own is given the sound device, for any other the host plays;
+// nothing here ever ends the run. Main thread only.
+#pragma once
+
+#include <SDL3/SDL.h>
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "native/sound/audio_service.h"
+
+namespace game_runtime {
+
+// Lets SDL play into the void from now on.
+bool SilentAudio();
+
+class Sound {
+ public:
+  void Open();  // SDL's sound, the silent one where there is no other
+  void Start(uint64_t game, uint64_t core_capabilities, const std::string& manifest);
+  void Suspend(bool suspend);
+  void DeviceChanged(const SDL_AudioDeviceEvent& event);
+  void Play(std::span<const GameAudioEventV1> sounds);  // what the core wants to be heard
+  void Close() { player_.Shutdown(); }                  // before SDL ends
+
+ private:
+  bool StartCore();
+
+  bool available_ = false;
+  bool core_plays_ = false;
+  uint64_t game_ = 0;
+  std::string manifest_;
+  AudioService player_;          // plays when the core does not
+  uint64_t last_change_ms_ = 0;  // 0: none yet
+};
+
+}  // namespace game_runtime
