@@ -99,6 +99,13 @@ void text(benchmark::State& state) {
   for (auto _ : state) Memimagestring(i.screen.get(), {7, 9}, i.colour.get(), ZP, *font, line);
 }
 
+// A filled ellipse, or the quarter of it from 0 degrees on.
+void ellipse(benchmark::State& state, int64_t degrees) {
+  Images& i = images();
+  for (auto _ : state)
+    Memarc(i.screen.get(), {960, 540}, 900, 500, -1, i.colour.get(), ZP, 0, degrees, SoverD);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -108,6 +115,8 @@ int main(int argc, char** argv) {
         ->Unit(benchmark::kMicrosecond);
   }
   benchmark::RegisterBenchmark("text", text)->Unit(benchmark::kMicrosecond);
+  benchmark::RegisterBenchmark("ellipse", ellipse, 360)->Unit(benchmark::kMicrosecond);
+  benchmark::RegisterBenchmark("ellipse/quarter", ellipse, 90)->Unit(benchmark::kMicrosecond);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

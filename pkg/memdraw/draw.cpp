@@ -114,12 +114,9 @@ int inside(int64_t first, int64_t end, int64_t k) {
   return bits;
 }
 
-// Sets the bits from first to end of a row to those of value(k), for its byte k.
-template <class Value>
-void setbits(uint8_t* row, int64_t first, int64_t end, Value value) {
-  for (int64_t k = 0; 8 * k < end; k++) {
-    row[k] = uint8_t(row[k] ^ ((row[k] ^ value(k)) & inside(first, end, k)));
-  }
+// Sets those bits of a row's byte k.
+void setbits(uint8_t* row, int64_t first, int64_t end, int64_t k, int value) {
+  row[k] = uint8_t(row[k] ^ ((row[k] ^ value) & inside(first, end, k)));
 }
 
 bool fill(const Memdrawparam& par) {
@@ -132,9 +129,12 @@ bool fill(const Memdrawparam& par) {
   Rows rows(par.Dst, par.R);
   if (depth < 8) {
     uint8_t all = uint8_t(par.Sdval * (0xFF / ((1 << depth) - 1)));
-    int64_t first = par.R.Min.X * depth & 7, end = first + width * depth;
-    for (int64_t y = 0; y < Dy(par.R); y++)
-      setbits(rows[y], first, end, [&](int64_t) { return all; });
+    int64_t first = par.R.Min.X * depth & 7, end = first + width * depth, last = (end - 1) / 8;
+    for (int64_t y = 0; y < Dy(par.R); y++) {
+      setbits(rows[y], first, end, 0, all);
+      if (last > 1) std::memset(rows[y] + 1, all, last - 1);
+      setbits(rows[y], first, end, last, all);
+    }
     return true;
   }
 
@@ -182,7 +182,8 @@ bool copybits(const Memdrawparam& par) {
   int keep = par.Op == S ? 0 : 0xFF;
   for (int64_t y = 0; y < Dy(par.R); y++) {
     uint8_t *s = from[y], *m = through[y], *d = to[y];
-    setbits(d, first, end, [&](int64_t k) { return (s[k] & m[k]) | (d[k] & ~m[k] & keep); });
+    for (int64_t k = 0; 8 * k < end; k++)
+      setbits(d, first, end, k, (s[k] & m[k]) | (d[k] & ~m[k] & keep));
   }
   return true;
 }

@@ -10,7 +10,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 
+#include "base/bits.h"
 #include "pkg/memdraw/fill.h"
 
 namespace memdraw {
@@ -179,31 +181,33 @@ void Memarc(Memimage* dst, Point c, int64_t a, int64_t b, int64_t t, Memimage* s
 
   // Only the part that can be seen.
   const int64_t w = std::max<int64_t>(t, 0);
+  const std::vector<Point> corners = wedge(alpha, phi, std::max(a, b) + w + 1);
   Rectangle rect = Rect(-a - w, -b - w, a + w + 1, b + w + 1);
-  Rectangle visible = dst->Clipr;
-  if (!Rectclip(&visible, dst->R) || !Rectclip(&rect, visible - c)) return;
+  Rectangle visible = dst->Clipr, inside = Rect(0, 0, 1, 1);
+  for (Point p : corners) Combinerect(&inside, {p, p + Point{1, 1}});
+  if (!Rectclip(&visible, dst->R) || !Rectclip(&rect, visible - c) || !Rectclip(&rect, inside))
+    return;
 
   spend(2 * Dx(rect) * Dy(rect));
   auto view = Allocmemimage(rect, GREY1), figure = Allocmemimage(rect, GREY1);
   if (!view || !figure) return;
-  Memfillpoly(view->get(), wedge(alpha, phi, std::max(a, b) + w + 1), ~0, Memopaque, ZP, S);
+  Memfillpoly(view->get(), corners, ~0, Memopaque, ZP, S);
   Memellipse(figure->get(), ZP, a, b, t, Memopaque, ZP, S);
 
   // Drawn run by run: through a mask, some operators would also change what is around.
   const Pen pen{dst, src, c, sp - c, op};
-  const int64_t length = Bytesperline(rect, 1);
+  const int64_t length = Bytesperline(rect, 1), left = rect.Min.X & ~int64_t(7);
+  std::vector<uint8_t> both(length + 1);  // the last byte ends the last run
   for (int64_t y = rect.Min.Y; y < rect.Max.Y; y++) {
     const int64_t at = Byteaddr(view->get(), {rect.Min.X, y});
-    const uint8_t* seen = (*view)->Data->bytes(at, length);
-    const uint8_t* set = (*figure)->Data->bytes(at, length);
-    auto both = [&](int64_t x) {
-      int64_t k = (x >> 3) - (rect.Min.X >> 3);
-      return (seen[k] & set[k]) >> (7 - (x & 7)) & 1;
-    };
-    for (int64_t x = rect.Min.X; x < rect.Max.X; x++) {
-      int64_t from = x;
-      while (x < rect.Max.X && both(x)) x++;
-      if (from < x) pen.box(from, y, x - 1, y);
+    std::ranges::transform(std::span((*view)->Data->bytes(at, length), length),
+                           std::span((*figure)->Data->bytes(at, length), length), both.begin(),
+                           std::bit_and<uint8_t>());
+    for (base::HighBitReader row(both);;) {
+      row.zeros();
+      if (row.truncated()) break;
+      const int64_t from = left + int64_t(row.position()) - 1;
+      pen.box(from, y, from + int64_t(row.ones()), y);
     }
   }
 }

@@ -49,6 +49,17 @@ TEST_F(Lines, LookLikeThis) {
   }
 }
 
+TEST_F(Lines, HaveHalvesOfOneLength) {
+  for (Line line : {Line{{1, 1}, {21, 2}, 0, 0, 0}, {{21, 2}, {1, 1}, 0, 0, 0}}) {
+    Image i = make(Rect(0, 0, 23, 3), GREY1);
+    line.draw(i.get(), i->R);
+    EXPECT_EQ(show(i.get()),
+              ".......................\n"
+              ".###########...........\n"
+              "...........###########.\n");
+  }
+}
+
 TEST_F(Lines, AreTheSameBackwardsAndInPieces) {
   const Rectangle all = Rect(0, 0, 40, 40);
   for (int round = 0; round < 3000; round++) {
