@@ -33,6 +33,8 @@ TEST_F(FramebufferTest, MarkedRectanglesMerge) {
   EXPECT_EQ(marked({{0, 0, 5, 5}, {20, 0, 5, 5}, {12, 0, 8, 5}, {4, 0, 9, 5}}),
             (Rects{{0, 0, 25, 5}}))
       << "growing reaches an earlier one";
+  EXPECT_EQ(marked({{0, 0, 3, 3}, {0, 10, 20, 2}, {18, 2, 2, 8}}), (Rects{{0, 0, 20, 12}}))
+      << "only the grown one reaches it";
   EXPECT_EQ(marked({{-5, 190, 10, 50}, {300, 0, 5, 5}}), (Rects{{0, 190, 5, 10}})) << "clipped";
 }
 
