@@ -7,6 +7,9 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <string_view>
+#include <type_traits>
+#include <vector>
 
 namespace base {
 
@@ -114,6 +117,31 @@ class ByteReader {
   std::span<const uint8_t> bytes_;
   size_t at_ = 0;
   bool truncated_ = false;
+};
+
+// Bytes written one after the other:
+//
+//   ByteWriter().text("RIFF").le<uint32_t>(size).text("WAVE").bytes
+struct ByteWriter {
+  std::vector<uint8_t> bytes;
+
+  template <std::unsigned_integral T>
+  ByteWriter& le(std::type_identity_t<T> v) {
+    bytes.resize(bytes.size() + sizeof v);
+    putle<T>(bytes.data() + bytes.size() - sizeof v, v);
+    return *this;
+  }
+  template <std::unsigned_integral T>
+  ByteWriter& be(std::type_identity_t<T> v) {
+    return le<T>(swapped(v));
+  }
+  ByteWriter& add(std::span<const uint8_t> data) {
+    bytes.insert(bytes.end(), data.begin(), data.end());
+    return *this;
+  }
+  ByteWriter& text(std::string_view s) {
+    return add({reinterpret_cast<const uint8_t*>(s.data()), s.size()});
+  }
 };
 
 }  // namespace base
