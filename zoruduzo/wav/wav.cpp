@@ -134,17 +134,6 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
 
 // ---- Writing ----
 
-struct Writer {
-  std::vector<uint8_t> bytes;
-
-  void text(std::string_view s) { bytes.insert(bytes.end(), s.begin(), s.end()); }
-  template <std::unsigned_integral T>
-  void put(T v) {
-    bytes.resize(bytes.size() + sizeof v);
-    base::putle(bytes.data() + bytes.size() - sizeof v, v);
-  }
-};
-
 std::vector<uint8_t> header(const Info& info, const Layout& layout, int64_t databytes, bool rf64) {
   const uint32_t usual = info.Channels < std::ssize(channelMasks) ? channelMasks[info.Channels] : 0;
   const bool fits = info.ChannelMask && std::popcount(info.ChannelMask) == info.Channels;
@@ -156,35 +145,21 @@ std::vector<uint8_t> header(const Info& info, const Layout& layout, int64_t data
   const uint32_t fmtsize = extensible ? 40 : 16;
   const uint64_t riffsize = databytes + (databytes & 1) + fmtsize + 20;
 
-  Writer w;
-  w.text(rf64 ? "RF64" : "RIFF");
-  w.put(rf64 ? 0xFFFFFFFF : uint32_t(riffsize));
-  w.text("WAVE");
+  base::ByteWriter w;
+  w.text(rf64 ? "RF64" : "RIFF").le<uint32_t>(rf64 ? 0xFFFFFFFF : uint32_t(riffsize)).text("WAVE");
   if (rf64) {
-    w.text("ds64");
-    w.put(uint32_t{28});
-    w.put(riffsize + 36);
-    w.put(uint64_t(databytes));
-    w.put(uint64_t(databytes / align));
-    w.put(uint32_t{0});
+    w.text("ds64").le<uint32_t>(28).le<uint64_t>(riffsize + 36);
+    w.le<uint64_t>(databytes).le<uint64_t>(databytes / align).le<uint32_t>(0);
   }
-  w.text("fmt ");
-  w.put(fmtsize);
-  w.put(extensible ? uint16_t{tagExtensible} : tag);
-  w.put(uint16_t(info.Channels));
-  w.put(uint32_t(info.SampleRate));
-  w.put(uint32_t(info.SampleRate * align));
-  w.put(align);
-  w.put(bits);
+  w.text("fmt ").le<uint32_t>(fmtsize);
+  w.le<uint16_t>(extensible ? uint16_t{tagExtensible} : tag).le<uint16_t>(info.Channels);
+  w.le<uint32_t>(info.SampleRate).le<uint32_t>(info.SampleRate * align);
+  w.le<uint16_t>(align).le<uint16_t>(bits);
   if (extensible) {
-    w.put(uint16_t{22});
-    w.put(bits);
-    w.put(mask);
-    w.put(tag);
+    w.le<uint16_t>(22).le<uint16_t>(bits).le<uint32_t>(mask).le<uint16_t>(tag);
     w.text({"\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71", 14});
   }
-  w.text("data");
-  w.put(rf64 ? 0xFFFFFFFF : uint32_t(databytes));
+  w.text("data").le<uint32_t>(rf64 ? 0xFFFFFFFF : uint32_t(databytes));
   return w.bytes;
 }
 

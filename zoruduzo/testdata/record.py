@@ -1,0 +1,78 @@
+#!/usr/bin/env python3
+"""Makes the recorded files again, which the tests of the audio formats read.
+
+    zoruduzo/testdata/record.py [names...]    all of them, or those named
+
+Each is a few KB: a command of ffmpeg or sox writes $out, mostly from one of the sounds
+below, which have 8000 frames a second and 24 bits. Beside it lie the samples that ffmpeg reads from it:
+- of a format without loss only their hash, in samples.txt, since ours must be the same;
+- of one with loss, where ours may differ in the last bits, the samples: NAME.f32.
+"""
+
+import os
+import pathlib
+import subprocess
+import sys
+import tempfile
+
+HERE = pathlib.Path(__file__).resolve().parent
+
+SOUNDS = {
+    # Stereo, 0.05 s.
+    "tone": "-c 2 $out synth 0.05 sine 300-3000 sine 500 synth 0.05 pinknoise mix gain -6",
+    # Six channels, all different, 0.02 s.
+    "surround": "-c 6 $out synth 0.02 sine 200-3000 sine 300 sine 400 sine 500 sine 600 sine 700 gain -6",
+}
+
+EXACT = {
+    "u8.wav": "$ffmpeg -i $tone -c:a pcm_u8 $out",
+    "s16.wav": "$ffmpeg -i $tone -c:a pcm_s16le $out",
+    "s24.wav": "$ffmpeg -i $tone -c:a pcm_s24le $out",
+    "s32.wav": "$ffmpeg -i $tone -c:a pcm_s32le $out",
+    "f32.wav": "$ffmpeg -i $tone -c:a pcm_f32le $out",
+    "f64.wav": "$ffmpeg -i $tone -c:a pcm_f64le $out",
+    "alaw.wav": "$ffmpeg -i $tone -c:a pcm_alaw $out",
+    "mulaw.wav": "$ffmpeg -i $tone -c:a pcm_mulaw $out",
+    "surround.wav": "$ffmpeg -i $surround -c:a pcm_s16le $out",
+    "rf64.wav": "$ffmpeg -i $tone -c:a pcm_s16le -rf64 always $out",
+}
+
+NEAR = {
+}
+
+FFMPEG = "ffmpeg -nostdin -v error -y -bitexact"
+
+
+def fnv(data):
+    """The hash of FNV-1a with 64 bits."""
+    h = 0xCBF29CE484222325
+    for byte in data:
+        h = (h ^ byte) * 0x100000001B3 & 0xFFFFFFFFFFFFFFFF
+    return h
+
+
+def main():
+    names = sys.argv[1:] or [*EXACT, *NEAR]
+    hashes = {}
+    if (HERE / "samples.txt").exists():
+        hashes = dict(line.split() for line in (HERE / "samples.txt").read_text().splitlines())
+
+    with tempfile.TemporaryDirectory() as work:
+        env = os.environ | {"ffmpeg": FFMPEG}
+        for sound, effects in SOUNDS.items():
+            env[sound] = env["out"] = f"{work}/{sound}.wav"
+            subprocess.run(f"sox -R -n -r 8000 -b 24 {effects}", shell=True, check=True, env=env)
+        for name in names:
+            env["out"] = str(HERE / name)
+            subprocess.run((EXACT | NEAR)[name], shell=True, check=True, env=env)
+            samples = subprocess.run(f"{FFMPEG} -i $out -f f32le -", shell=True, check=True, env=env,
+                                     stdout=subprocess.PIPE).stdout
+            if name in EXACT:
+                hashes[name] = f"{fnv(samples):016x}"
+            else:
+                (HERE / f"{name}.f32").write_bytes(samples)
+    (HERE / "samples.txt").write_text("".join(f"{n} {hashes[n]}\n" for n in EXACT if n in hashes))
+
+
+if __name__ == "__main__":
+    main()
