@@ -113,13 +113,18 @@ struct Sound {
     return part;
   }
 
-  // Of a plain tone, in Hz; 0 for silence.
+  // Of a plain tone, in Hz; 0 for silence. A wave made of steps may ring around zero, so it
+  // has to go well below before it counts as rising again.
   double pitch(int side) const {
     const std::vector<float>& samples = sides[side];
+    const double low = -peak(side) / 5;
     double first = 0, last = 0;
     int64_t periods = -1;
+    bool below = false;
     for (size_t i = 1; i < samples.size(); i++) {
-      if (samples[i - 1] >= 0 || samples[i] < 0) continue;
+      below |= samples[i] < low;
+      if (!below || samples[i] < 0) continue;
+      below = false;
       last = double(i) - samples[i] / (samples[i] - samples[i - 1]);
       if (periods++ < 0) first = last;
     }
