@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cstdio>
 
+#include "zerovura/zerovura.h"
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/zoruduzo.h"
 
@@ -216,6 +217,7 @@ static Err transcode(const Arguments& a) {
 
 int main(int argc, char** argv) {
   zoruduzo::init();
+  zerovura::init();
   const auto arguments = parse(argc, argv);
   if (!arguments) {
     fputs(kUsage, stderr);

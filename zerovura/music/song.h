@@ -19,7 +19,8 @@ struct Skipper {
 };
 
 // A stream of `frames` frames, with silence after the song's end; below 0 it is as long as
-// the song. Seeking back calls `start` for another renderer, which begins at the start.
+// the song. Seeking back calls `start` for another renderer, which begins at the start. What
+// `start` holds lives as long as the stream.
 std::unique_ptr<Stream> NewStream(int64_t rate, int64_t frames, std::string codec,
                                   std::function<std::unique_ptr<Renderer>()> start);
 

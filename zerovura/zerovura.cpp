@@ -1,0 +1,21 @@
+// Each player's folder has an init() that registers what it plays. A new one is one line here
+// and one in CMakeLists.txt.
+
+#include "zerovura/zerovura.h"
+
+#include "zerovura/audioformat/audioformat.h"
+
+// In the order in which they register: xmf replaces what midi does with "rmi".
+#define PLAYERS(each)
+
+#define DECLARE(player)        \
+  namespace zerovura::player { \
+  void init();                 \
+  }
+PLAYERS(DECLARE)
+
+void zerovura::init() {
+#define INIT(player) player::init();
+  PLAYERS(INIT)
+  audioformat::init();
+}
