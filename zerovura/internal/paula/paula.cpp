@@ -25,7 +25,8 @@ double faded(double x) { return std::abs(x) < 1e-30 ? 0 : x; }
 
 }  // namespace
 
-void Voice::fetch() {
+template <class Real>
+void BasicVoice<Real>::fetch() {
   if (inword_ == 0) {
     if (!juststarted_ && --playing_.words <= 0) {
       playing_ = block;
@@ -51,14 +52,16 @@ void Voice::fetch() {
 }
 
 // The current sample ends, at phase_ samples before the next frame.
-void Voice::edge() {
+template <class Real>
+void BasicVoice<Real>::edge() {
   began_ = phase_;
   before_ = now_;
   now_ = step_;
   due_ = true;
 }
 
-void Voice::render(std::span<float> left, std::span<float> right) {
+template <class Real>
+void BasicVoice<Real>::render(std::span<float> left, std::span<float> right) {
   const float l = float(1 - Pan), r = float(Pan);
   for (size_t i = 0; i < left.size(); i++) {
     if (due_) fetch();
@@ -74,7 +77,8 @@ void Voice::render(std::span<float> left, std::span<float> right) {
   }
 }
 
-Paula::Paula(int64_t voices, int64_t rate, Model model)
+template <class Real>
+BasicPaula<Real>::BasicPaula(int64_t voices, int64_t rate, Model model)
     : Voices(voices), rate_(double(rate)), model_(model) {
   for (int64_t i = 0; i < voices; i++) Voices[i].Pan = i % 4 == 1 || i % 4 == 2;
 
@@ -92,34 +96,41 @@ Paula::Paula(int64_t voices, int64_t rate, Model model)
   led_.b1 = (1 - std::cos(w)) / a0;
 }
 
-void Paula::SetData(int64_t voice, std::span<const int8_t> data, int64_t at) {
+template <class Real>
+void BasicPaula<Real>::SetData(int64_t voice, std::span<const int8_t> data, int64_t at) {
   Voice& v = Voices[voice];
   v.block = block(data, at, v.block.words);
 }
 
-void Paula::SetLength(int64_t voice, int64_t words) {
+template <class Real>
+void BasicPaula<Real>::SetLength(int64_t voice, int64_t words) {
   Voices[voice].block.words = words > 0 ? words : kMostWords;
 }
 
-void Paula::setstep(Voice& voice, double period) {
+template <class Real>
+void BasicPaula<Real>::setstep(Voice& voice, double period) {
   voice.period = period;
-  voice.step_ = kClock / rate_ / period;
+  voice.step_ = Real(kClock / rate_) / Real(period);
   if (voice.before_ == 0) voice.before_ = voice.now_;
 }
 
-void Paula::SetPeriod(int64_t voice, int64_t period) {
+template <class Real>
+void BasicPaula<Real>::SetPeriod(int64_t voice, int64_t period) {
   setstep(Voices[voice], double(period == 0 ? 65536 : std::max(period, MinPeriod)));
 }
 
-void Paula::SetPeriodF(int64_t voice, double period) {
+template <class Real>
+void BasicPaula<Real>::SetPeriodF(int64_t voice, double period) {
   setstep(Voices[voice], std::max(period, double(MinPeriod)));
 }
 
-void Paula::SetVolume(int64_t voice, int64_t volume) {
+template <class Real>
+void BasicPaula<Real>::SetVolume(int64_t voice, int64_t volume) {
   Voices[voice].volume = std::min<int64_t>(volume & 0x7F, 64);
 }
 
-void Paula::Start(int64_t voice) {
+template <class Real>
+void BasicPaula<Real>::Start(int64_t voice) {
   Voice& v = Voices[voice];
   v.block = v.playing_ = block(v.block.data, v.block.at, v.block.words);
   v.hasthen_ = false;
@@ -130,14 +141,20 @@ void Paula::Start(int64_t voice) {
   v.active = true;
 }
 
-void Paula::Stop(int64_t voice) { Voices[voice].active = false; }
+template <class Real>
+void BasicPaula<Real>::Stop(int64_t voice) {
+  Voices[voice].active = false;
+}
 
-void Paula::Then(int64_t voice, std::span<const int8_t> data, int64_t at, int64_t words) {
+template <class Real>
+void BasicPaula<Real>::Then(int64_t voice, std::span<const int8_t> data, int64_t at,
+                            int64_t words) {
   Voices[voice].then_ = block(data, at, words);
   Voices[voice].hasthen_ = true;
 }
 
-void Paula::filter(Side& side, std::span<float> samples) const {
+template <class Real>
+void BasicPaula<Real>::filter(Side& side, std::span<float> samples) const {
   for (float& sample : samples) {
     double x = sample;
     if (model_ == Model::A500) x = side.low = faded((1 - low_) * x + low_ * side.low);
@@ -154,7 +171,8 @@ void Paula::filter(Side& side, std::span<float> samples) const {
   }
 }
 
-void Paula::Render(std::span<float> left, std::span<float> right) {
+template <class Real>
+void BasicPaula<Real>::Render(std::span<float> left, std::span<float> right) {
   std::ranges::fill(left, 0.f);
   std::ranges::fill(right, 0.f);
   for (Voice& voice : Voices)
@@ -163,5 +181,8 @@ void Paula::Render(std::span<float> left, std::span<float> right) {
   filter(sides_[0], left);
   filter(sides_[1], right);
 }
+
+template class BasicPaula<double>;
+template class BasicPaula<float>;
 
 }  // namespace zerovura::paula

@@ -4,6 +4,9 @@
 // A voice plays blocks. When one ends, it begins the block that its registers name at that
 // moment. So what is written after Start becomes the part that repeats.
 //
+// Paula counts a voice's way through its samples in doubles. One music program is known for
+// sound that was counted in floats, which BasicPaula<float> does.
+//
 // Nothing fails: data that is not there is silence. Samples belong to the player, which may
 // change them while they play. Used by one task at a time.
 #pragma once
@@ -32,7 +35,11 @@ struct Block {
   int64_t words = 0;
 };
 
-struct Voice {
+template <class Real>
+class BasicPaula;
+
+template <class Real>
+struct BasicVoice {
   double Pan = 0;  // 0 is left, 1 is right
 
   // The registers, as the player has written them.
@@ -42,7 +49,7 @@ struct Voice {
   bool active = false;
 
  private:
-  friend class Paula;
+  friend class BasicPaula<Real>;
   void fetch();
   void edge();
   void render(std::span<float> left, std::span<float> right);
@@ -58,14 +65,17 @@ struct Voice {
   float sample_ = 0;
   // In samples: how far a frame goes by the registers, by the current sample and by the one
   // before, where the current sample is, and where it was when it began.
-  double step_ = 0, now_ = 0, before_ = 0, phase_ = 0, began_ = 0;
+  Real step_ = 0, now_ = 0, before_ = 0, phase_ = 0, began_ = 0;
   Blep blep_;
 };
 
-class Paula {
+template <class Real>
+class BasicPaula {
  public:
+  using Voice = BasicVoice<Real>;
+
   // The voices sound left, right, right, left, and so on.
-  Paula(int64_t voices, int64_t rate, Model model);
+  BasicPaula(int64_t voices, int64_t rate, Model model);
 
   std::vector<Voice> Voices;
   bool LED = false;         // the switch of the softening filter
@@ -105,5 +115,11 @@ class Paula {
   Filter led_;
   Side sides_[2];
 };
+
+extern template class BasicPaula<double>;
+extern template class BasicPaula<float>;
+
+using Paula = BasicPaula<double>;
+using Voice = Paula::Voice;
 
 }  // namespace zerovura::paula

@@ -4,9 +4,6 @@
 
 namespace zerovura::paula {
 
-Ticks::Ticks(std::shared_ptr<Paula> chip, float gain, std::function<double()> tick)
-    : chip_(std::move(chip)), gain_(gain), tick_(std::move(tick)) {}
-
 int64_t Ticks::Render(std::span<float> samples) {
   const int64_t wanted = std::ssize(samples) / 2;
   for (std::vector<float>& side : sides_)
@@ -21,7 +18,7 @@ int64_t Ticks::Render(std::span<float> samples) {
       continue;
     }
     const auto n = int64_t(std::min(left_, double(wanted - made)));
-    chip_->Render(std::span(sides_[0]).first(n), std::span(sides_[1]).first(n));
+    play_(std::span(sides_[0]).first(n), std::span(sides_[1]).first(n));
     for (int64_t i = 0; i < n; i++, made++) {
       samples[made * 2] = sides_[0][i] * gain_;
       samples[made * 2 + 1] = sides_[1][i] * gain_;

@@ -14,12 +14,16 @@ class Ticks : public music::Renderer {
  public:
   // `tick` plays the next tick and gives how many frames it lasts, with their fraction; 0
   // ends the song. The player lives in `tick`. All samples are multiplied by `gain`.
-  Ticks(std::shared_ptr<Paula> chip, float gain, std::function<double()> tick);
+  template <class Real>
+  Ticks(std::shared_ptr<BasicPaula<Real>> chip, float gain, std::function<double()> tick)
+      : play_([chip](auto left, auto right) { chip->Render(left, right); }),
+        gain_(gain),
+        tick_(std::move(tick)) {}
 
   int64_t Render(std::span<float> samples) override;
 
  private:
-  std::shared_ptr<Paula> chip_;
+  const std::function<void(std::span<float>, std::span<float>)> play_;
   const float gain_;
   const std::function<double()> tick_;
   double left_ = 0;  // frames of the current tick
