@@ -11,8 +11,8 @@
 //   }
 //
 // CheckDamage goes through a few hundred damaged files. With DAMAGE_SECONDS=600 it goes on
-// for so long, with others each time, and tells the round it is in: DAMAGE_ROUND repeats
-// one. Run that with the sanitizers.
+// for so long, with others each time. Run that with the sanitizers; should it end early,
+// damage.txt in the working directory names the round, which DAMAGE_ROUND repeats.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -238,7 +238,7 @@ inline void ReadDamaged(std::string_view format, const Bytes& file, std::mt19937
   const auto start = Clock::now();
   const int64_t before = Memory::held;
   Memory::peak = before;
-  std::vector<float> block(256 * 512);
+  static std::vector<float> block(256 * 512);
   int64_t heard = 0;
   if (auto stream = Open(format, file)) {
     for (int turn = 0; turn < 4; turn++) {
@@ -262,23 +262,27 @@ inline void ReadDamaged(std::string_view format, const Bytes& file, std::mt19937
 }
 
 inline void CheckDamage(std::string_view format, const std::string& name, int rounds = 300) {
+  using Clock = std::chrono::steady_clock;
   const Bytes file = File(name);
-  const char *seconds = getenv("DAMAGE_SECONDS"), *only = getenv("DAMAGE_ROUND");
-  const auto end =
-      std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
-  const uint64_t first = only      ? strtoull(only, nullptr, 10)
-                         : seconds ? uint64_t(std::random_device()()) << 20
-                                   : 0;
-  for (uint64_t round = first;; round++) {
-    if (only      ? round > first
-        : seconds ? std::chrono::steady_clock::now() > end
-                  : round == uint64_t(rounds))
-      break;
-    if (seconds)
-      fprintf(stderr, "\r%s, DAMAGE_ROUND=%llu ", name.c_str(), (unsigned long long)round);
+  auto check = [&](uint64_t round) {
     std::mt19937_64 random(round);
     ReadDamaged(format, Damaged(file, random), random);
-    ASSERT_FALSE(testing::Test::HasFailure()) << name << ", DAMAGE_ROUND=" << round;
+    if (testing::Test::HasFailure()) ADD_FAILURE() << name << ", DAMAGE_ROUND=" << round;
+    return !testing::Test::HasFailure();
+  };
+  if (const char* only = getenv("DAMAGE_ROUND")) {
+    check(strtoull(only, nullptr, 10));
+  } else if (const char* seconds = getenv("DAMAGE_SECONDS")) {
+    const auto end = Clock::now() + std::chrono::seconds(atoi(seconds));
+    std::ofstream log("damage.txt");
+    uint64_t round = uint64_t(std::random_device()()) << 20;
+    do {
+      log.seekp(0);
+      log << name << ", DAMAGE_ROUND=" << round << std::endl;
+    } while (check(round++) && Clock::now() < end);
+  } else {
+    for (int round = 0; round < rounds && check(round); round++) {
+    }
   }
 }
 

@@ -223,7 +223,8 @@ Err Write(ByteSink& sink, Stream& stream, const Layout& layout, const Header& he
   auto* seekable = dynamic_cast<Seekable*>(&sink);
   MemorySink kept;
   ByteSink& samples = seekable ? sink : kept;
-  const int64_t told = std::max<int64_t>(info.Frames, 0);
+  const int64_t align = info.Channels * layout.Width;
+  const int64_t told = std::clamp<int64_t>(info.Frames, 0, INT64_MAX / 2 / align);
   auto writeheader = [&](int64_t frames) {
     auto bytes = header(frames);
     return bytes ? sink.Write(*bytes) : bytes.err();
@@ -231,7 +232,6 @@ Err Write(ByteSink& sink, Stream& stream, const Layout& layout, const Header& he
   if (seekable)
     if (Err err = writeheader(told)) return err;
 
-  const int64_t align = info.Channels * layout.Width;
   std::vector<float> buf(4096 * info.Channels);
   std::vector<uint8_t> bytes(4096 * align);
   int64_t frames = 0;
