@@ -14,7 +14,8 @@
 // complex value, turned before and after.
 //
 // Vectors are the compiler's own, of a size that each x86-64 has. No product is fused with a
-// sum, so the results are the same everywhere.
+// sum, so the results are the same everywhere. Short loops over the values of a group must be
+// unrolled: else they go through memory, at half the speed.
 
 #include "zoruduzo/internal/fft/fft.h"
 
@@ -150,11 +151,13 @@ template <size_t R, bool Turned, typename V, typename T>
 INLINE void group(const T* a, T* b, size_t n, size_t from, size_t to, size_t apart, size_t stride,
                   const T* w) {
   V re[R], im[R];
+#pragma GCC unroll 8
   for (size_t i = 0; i < R; i++) {
     re[i] = load<V>(a + from + i * apart);
     im[i] = load<V>(a + n + from + i * apart);
   }
   small<R, T>(re, im);
+#pragma GCC unroll 8
   for (size_t i = 0; i < R; i++) {
     if (Turned && i) turn(re[i], im[i], w[2 * i - 2], w[2 * i - 1]);
     store(b + to + i * stride, re[i]);
@@ -192,11 +195,13 @@ void first(const T* a, T* b, size_t groups, const T* w) {
   size_t p = 0;
   for (; p + kLanes<T> <= groups; p += kLanes<T>) {
     V re[4], im[4];
+#pragma GCC unroll 8
     for (size_t i = 0; i < 4; i++) {
       re[i] = load<V>(a + p + i * groups);
       im[i] = load<V>(a + n + p + i * groups);
     }
     small<4, T>(re, im);
+#pragma GCC unroll 8
     for (size_t i = 1; i < 4; i++) {
       const T* at = w + 2 * (i - 1) * groups + p;
       turn(re[i], im[i], load<V>(at), load<V>(at + groups));

@@ -6,8 +6,7 @@
 // first call, and gives the same bits on every machine. Spans have exactly the sizes named;
 // input and output may be the same memory, but not overlap otherwise.
 //
-// Floats are off by about 1e-7 of the largest value of the result, and more than twice as
-// fast.
+// Floats are off by about 1e-7 of the largest value of the result, and nearly twice as fast.
 #pragma once
 
 #include <complex>
@@ -47,6 +46,9 @@ class Fft {
 
 // The modified discrete cosine transform between m lines of a spectrum and blocks of 2m
 // samples; m is twice a length that Fft takes. Every result is multiplied by `scale`.
+//
+// This is the transform of all codecs here, with the same sign. Back to samples AAC has the scale
+// 1/m, Vorbis, CELT and WMA have 1; the encoders' way to lines has 2/m.
 template <typename T>
 class Mdct {
  public:
