@@ -6,7 +6,10 @@
 #include "zerovura/audioformat/audioformat.h"
 
 // In the order in which they register: xmf replaces what midi does with "rmi".
-#define PLAYERS(each)
+// clang-format off
+#define PLAYERS(each) \
+  each(fc)
+// clang-format on
 
 #define DECLARE(player)        \
   namespace zerovura::player { \
