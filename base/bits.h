@@ -68,10 +68,11 @@ class BitReader {
     if constexpr (HighFirst) return uint32_t(cache_ >> 1 >> (63 - n));
     return uint32_t(cache_ & ((uint64_t(1) << n) - 1));
   }
-  // The next 56 bits, which stay: at the high end of the word, for a LowBitReader at the low
-  // end. The other 8 are either the bits that follow or 0.
+  // The next 32 bits, which stay, for codes that are taken apart in a register: at the high
+  // end of the word, for a LowBitReader at the low end. Of the other half each bit is the one
+  // that follows there, or 0.
   uint64_t ahead() {
-    if (have_ < 56) refill();
+    if (have_ < 32) refill();
     return cache_;
   }
   // Takes n bits that ahead() or peek() has just shown.
@@ -147,16 +148,16 @@ class BitReader {
   size_t run(size_t most) {
     unsigned n = leading<One>(ahead());
     // Zeros behind the end run on, so what stops a run of zeros lies in the data.
-    if (n >= 56 || n >= most) return longrun<One>(most);
+    if (n >= 32 || n >= most) return longrun<One>(most);
     drop(n + 1);
     return n;
   }
   template <bool One>
   [[gnu::noinline]] size_t longrun(size_t most) {
     size_t n = 0;
-    while (most - n > 56 && left() >= 56 && leading<One>(ahead()) >= 56) {
-      drop(56);
-      n += 56;
+    while (most - n > 32 && left() >= 32 && leading<One>(ahead()) >= 32) {
+      drop(32);
+      n += 32;
     }
     while (n < most && bit() == One && left() >= 0) n++;
     return n;

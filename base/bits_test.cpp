@@ -80,9 +80,8 @@ TYPED_TEST(Bits, ReadAsOneByOneUpToTheEndAndBehindIt) {
         case 5: {
           Plain<kHigh> copy = plain;
           ASSERT_EQ(r.peek(n / 2), copy.bits(n / 2));
-          uint64_t next = r.ahead();
-          next = kHigh ? next >> 8 : next & (~uint64_t(0) >> 8);
-          ASSERT_EQ(next, (copy = plain).bits(56));
+          const uint64_t next = r.ahead();
+          ASSERT_EQ(kHigh ? next >> 32 : uint32_t(next), (copy = plain).bits(32));
           break;
         }
         case 6: {
