@@ -1,8 +1,9 @@
 // Which files there are, and who may open them how.
 //
 // The list is made anew for each look-up: it is short, and only the providers know what is
-// plugged in. Cameras are numbered with the one that people mean first: on the back, with the
-// widest use. A list that cannot be had hides the files, no more.
+// plugged in. Their answers take time, so only those are asked that the name is about.
+// Cameras are numbered with the one that people mean first: on the back, with the widest use.
+// A list that cannot be had hides the files, no more.
 
 #include "libvfs_mobile_devices/tree.h"
 
@@ -20,6 +21,11 @@ namespace {
 
 constexpr std::string_view kSensors[] = {"accel",    "gyro",  "compass",
                                          "pressure", "light", "proximity"};
+
+bool ofcamera(std::string_view name) { return name.starts_with("cam"); }
+bool ofsensor(std::string_view name) {
+  return std::ranges::find(kSensors, name) != std::end(kSensors);
+}
 
 // The place of a word in a list; the given one when it is not there.
 template <size_t n>
@@ -77,9 +83,14 @@ std::vector<Camera> FS::cameras(const Context& context) const {
   return std::move(*list);
 }
 
-std::vector<Entry> FS::entries(const Context& context) const {
+bool FS::Knows(std::string_view name) {
+  return ofcamera(name) || ofsensor(name) || name == "location" || name == "notification";
+}
+
+std::vector<Entry> FS::entries(const Context& context, std::string_view name) const {
   std::vector<Entry> list;
-  const std::vector<Camera> cams = cameras(context);
+  std::vector<Camera> cams;
+  if (name.empty() || ofcamera(name)) cams = cameras(context);
   if (!cams.empty()) {
     list.push_back({"cameras", Entry::CameraList, {0444}});
     list.push_back({"camctl", Entry::CameraControl, {0666}});
@@ -89,11 +100,11 @@ std::vector<Entry> FS::entries(const Context& context) const {
     if (cams[n].Depth)
       list.push_back({fmt::format("cam{}.depth", n), Entry::Depth, {0444}, cams[n]});
   }
-  if (cfg_.Sensors) {
+  if (cfg_.Sensors && (name.empty() || ofsensor(name))) {
     const std::vector<std::string> there = cfg_.Sensors->Names(context);
-    for (std::string_view name : kSensors)
-      if (std::ranges::find(there, name) != there.end())
-        list.push_back({std::string(name), Entry::Sensor, {0444}});
+    for (std::string_view sensor : kSensors)
+      if (std::ranges::find(there, sensor) != there.end())
+        list.push_back({std::string(sensor), Entry::Sensor, {0444}});
   }
   if (cfg_.Locator) list.push_back({"location", Entry::Location, {0444}});
   if (cfg_.Notifier) list.push_back({"notification", Entry::Notification, {0222}});
@@ -104,7 +115,7 @@ Result<Entry> FS::lookup(const Context& context, std::string_view path) const {
   const Result<std::string> name = clean(path);
   if (!name) return name.err();
   if (name->empty()) return Entry{".", Entry::Root, {ModeDir | 0555}};
-  std::vector<Entry> list = entries(context);
+  std::vector<Entry> list = entries(context, *name);
   const auto e = std::ranges::find(list, *name, &Entry::name);
   if (e == list.end()) return ErrNotFound;
   return std::move(*e);

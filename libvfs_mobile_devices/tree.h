@@ -110,7 +110,7 @@ struct Config {
 struct Entry;
 
 // The tree. Thread-safe; open files keep it alive. Cameras are asked for again at each
-// operation, so their numbers follow what is plugged in.
+// operation on one of their files, so their numbers follow what is plugged in.
 class FS : public std::enable_shared_from_this<FS> {
  public:
   // Each name is one file's; "", "." and "/" are the root.
@@ -118,6 +118,8 @@ class FS : public std::enable_shared_from_this<FS> {
                                          OpenMode mode);
   Result<std::vector<Stat>> ReadDir(std::string_view name);  // sorted by name
   Result<Stat> GetStat(const Context& context, std::string_view name);
+
+  static bool Knows(std::string_view name);  // whether some machine has such a file
 
   Err Close();  // puts the torch out if it was lit here
 
@@ -127,7 +129,8 @@ class FS : public std::enable_shared_from_this<FS> {
   explicit FS(Config config);
 
   std::vector<Camera> cameras(const Context& context) const;  // as they are numbered
-  std::vector<Entry> entries(const Context& context) const;
+  // All files there are, or with a name at least that one, if it is there.
+  std::vector<Entry> entries(const Context& context, std::string_view name = "") const;
   Result<Entry> lookup(const Context& context, std::string_view name) const;
   Stat stat(const Entry& e) const;
 

@@ -140,11 +140,17 @@ class Tree : public kern::Devicefs {
   explicit Tree(mobile::Config config) : fs_(mobile::New(std::move(config))) {}
   ~Tree() override { fs_->Close(); }
 
-  std::vector<kern::Devicefile> Files() override {
+  bool Knows(std::string_view name) const override { return mobile::FS::Knows(name); }
+
+  std::vector<kern::Devicefile> Files(std::string_view name) override {
+    std::vector<interfaces::Stat> files;
+    if (name.empty()) {
+      if (auto all = fs_->ReadDir("")) files = std::move(*all);
+    } else if (auto one = fs_->GetStat({}, name)) {
+      files.push_back(std::move(*one));
+    }
     std::vector<kern::Devicefile> list;
-    const auto files = fs_->ReadDir("");
-    if (!files) return list;
-    for (const interfaces::Stat& f : *files) list.push_back({f.Name, f.Mode.bits & 0777});
+    for (const interfaces::Stat& f : files) list.push_back({f.Name, f.Mode.bits & 0777});
     return list;
   }
 

@@ -84,6 +84,9 @@ TEST_F(Guest, SeesTheDevicesAsFiles) {
   EXPECT_EQ(kern::list("#N"),
             "cam0.depth cam0.jpg cam1.jpg camctl cameras light location notification");
   EXPECT_LE(host->listed, 3) << "each of them takes a frame";
+  host->listed = 0;
+  for (auto name : {"light", "location", "cons", "no-such-file"}) kern::Sysstat(fmt::format("#N/{}", name), {});
+  EXPECT_EQ(host->listed, 0) << "only a camera's name is worth it";
   EXPECT_EQ(kern::get("#N/cameras"), "cam0 back wide 64x48 depth\ncam1 front wide 640x480\n");
   EXPECT_EQ(kern::get("#N/light"), "   7.000000\n");
   EXPECT_EQ(kern::get("#N/location"), "   1.000000    2.000000    3.000000    4.000000\n");
@@ -177,7 +180,7 @@ TEST(Devices, ServeManyTasks) {
     std::vector<std::jthread> tasks;
     for (int i = 0; i < 8; i++) {
       tasks.emplace_back([&] {
-        EXPECT_EQ(fs->Files().size(), 8);
+        EXPECT_EQ(fs->Files("").size(), 8);
         const auto ctl = *fs->Open("camctl", kern::ORDWR);
         const auto light = *fs->Open("light", kern::OREAD);
         for (int n = 0; n < 20; n++) {

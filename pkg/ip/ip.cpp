@@ -21,7 +21,9 @@ Addr V4tov6(std::span<const uint8_t, 4> v4) {
 
 // ---- Texts ----
 
-static std::string dotted(const uint8_t* p) { return fmt::format("{}.{}.{}.{}", p[0], p[1], p[2], p[3]); }
+static std::string dotted(const uint8_t* p) {
+  return fmt::format("{}.{}.{}.{}", p[0], p[1], p[2], p[3]);
+}
 
 static std::string common(const Addr& a) {
   if (Isv4(a)) return dotted(&a[IPv4off]);
@@ -52,8 +54,9 @@ static std::string mask(const Addr& m) {
   size_t i = size_t(std::ranges::find_if(m, [](uint8_t b) { return b != 0xFF; }) - m.begin());
   if (i == m.size()) return "/128";
   int ones = std::countl_one(m[i]);
-  bool prefix = m[i] == uint8_t(0xFF00 >> ones) &&
-                std::all_of(m.begin() + ptrdiff_t(i) + 1, m.end(), [](uint8_t b) { return b == 0; });
+  bool prefix =
+      m[i] == uint8_t(0xFF00 >> ones) &&
+      std::all_of(m.begin() + ptrdiff_t(i) + 1, m.end(), [](uint8_t b) { return b == 0; });
   return prefix ? fmt::format("/{}", 8 * i + size_t(ones)) : common(m);
 }
 
@@ -172,6 +175,14 @@ int64_t Parseip(Addr& to, std::string_view from) {
   if (!v4) return 6;
   to[10] = to[11] = 0xFF;
   return base::be<uint32_t>(&to[IPv4off]);
+}
+
+std::optional<Addr> Wholeip(std::string_view text) {
+  if (text.find(':') != text.npos) text = text.substr(0, text.find('%'));
+  Addr a;
+  if (text.find_first_not_of("0123456789abcdefABCDEFx.:") != text.npos || Parseip(a, text) < 0)
+    return {};
+  return a;
 }
 
 }  // namespace ip

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,6 +26,10 @@ std::string Eipfmt(char verb, std::span<const uint8_t> p);
 // The result is 6 for IPv6, the address as a number for IPv4, and -1 for neither;
 // `to` is then all zero.
 int64_t Parseip(Addr& to, std::string_view from);
+
+// The address that the whole text is, if it is one; an IPv6 address may end in "%zone".
+// Parseip alone takes "db-1.example" for 0.0.0.219, since it stops at the hyphen.
+std::optional<Addr> Wholeip(std::string_view text);
 
 // Reads up to four numbers, each decimal, octal after 0 or hexadecimal after 0x.
 // Numbers left out are zero in the places that the address's class says, if they

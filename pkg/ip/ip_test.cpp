@@ -48,6 +48,21 @@ TEST(Parseip, ReadsWhatProgramsWrite) {
   }
 }
 
+TEST(Wholeip, TakesNoHostNameForAnAddress) {
+  for (auto name : {"db-1.example", "0-day.example", "fe_01", "cafe-x", "cafe", "1.2.3.4 more",
+                    "1.2.3.4%lo", "1.2.3.4:80", "10.de", "", "*"})
+    EXPECT_FALSE(Wholeip(name)) << name;
+  for (auto [text, shown] : {std::pair("10.0.0.7", "10.0.0.7"),
+                             {"0x7f.1", "127.0.0.1"},
+                             {"::FFFF:1.2.3.4", "1.2.3.4"},
+                             {"fe80::1%wlan-0", "fe80::1"},
+                             {"::", "::"}}) {
+    auto a = Wholeip(text);
+    ASSERT_TRUE(a) << text;
+    EXPECT_EQ(Eipfmt('I', *a), shown);
+  }
+}
+
 TEST(Eipfmt, ShowsMasksAndOtherAddresses) {
   Addr m{};
   EXPECT_EQ(Eipfmt('M', m), "/0");

@@ -2,8 +2,12 @@
 //
 // The kernel knows nothing of what the files mean. It lists the names that the
 // installed tree offers and passes opens, reads and writes on to it. Any of these
-// may take seconds, so no lock is held over them. A file that is open goes on with
-// its handle when the tree is replaced.
+// may take minutes, when a user has to grant it first, so no lock is held over them,
+// and a note ends the wait. A file that is open goes on with its handle when the tree
+// is replaced.
+//
+// Programs look in /dev for names of all kinds, and what no other device has is looked
+// for here. So the tree is asked only for names that it knows.
 //
 // Names get numbers when they are first seen and keep them, so a file that
 // disappears and returns is the same file.
@@ -13,9 +17,12 @@
 
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
+#include "pkg/kern/hostcall.h"
 #include "pkg/kern/kern.h"
 
 namespace kern {
+
+constexpr size_t kMost = 16 << 20;  // bytes in one read or write
 
 static struct Devices {
   Lock lock;  // guards the rest
@@ -45,63 +52,92 @@ static std::string devicename(uint64_t path) {
   return devices.names[path - 1];
 }
 
-// The whole directory, for one operation: each question to the tree may take a while.
+// A directory with the files of these names, or with all: for one operation, since each
+// question to the tree may take a while.
 class Listing {
  public:
-  Listing() {
-    if (auto fs = devicefs()) files_ = fs->Files();
-    tab_.push_back({"#N", {.Type = QTDIR}, 0, DMDIR | 0555});
-    for (const Devicefile& f : files_)
-      tab_.push_back({f.Name, {.Path = devicepath(f.Name)}, 0, f.Perm});
+  explicit Listing(Names names) {
+    for (std::string_view name : names) add(std::string(name));
   }
+  Listing() { add(""); }
   operator Table() const { return tab_; }
 
  private:
-  std::vector<Devicefile> files_;
-  std::vector<Dirtab> tab_;
+  void add(const std::string& name) {
+    auto fs = devicefs();
+    if (!fs || (!name.empty() && !fs->Knows(name))) return;
+    files_.push_back(Hostcall([fs = std::move(fs), name] { return fs->Files(name); }));
+    for (const Devicefile& f : files_.back())
+      tab_.push_back({f.Name, {.Path = devicepath(f.Name)}, 0, f.Perm});
+  }
+
+  std::vector<std::vector<Devicefile>> files_;  // whose names the table has
+  std::vector<Dirtab> tab_ = {{"#N", {.Type = QTDIR}, 0, DMDIR | 0555}};
 };
 
 static ChanRef devicesattach(std::string_view spec) { return Devattach('N', spec); }
 static std::optional<Walkqid> deviceswalk(Chan& c, Names names) {
-  if (names.empty()) return Devwalk(c, names, {}, Devgen);
-  return Devwalk(c, names, Listing(), Devgen);
+  return Devwalk(c, names, Listing(names), Devgen);
 }
+
+// The file that a channel stands for, if the tree still has it.
+static Listing listingof(const Chan& c) {
+  const std::string name = devicename(c.Qid.Path);
+  const std::string_view names[] = {name};
+  return Listing(names);
+}
+
 static int64_t devicesstat(Chan& c, Buffer buf) {
   if (Isdir(c)) return Devstat(c, buf, {}, Devgen);
-  return Devstat(c, buf, Listing(), Devgen);
+  return Devstat(c, buf, listingof(c), Devgen);
 }
 
 static ChanRef devicesopen(ChanRef c, int omode) {
   if (Isdir(*c)) return Devopen(std::move(c), omode, {}, Devgen);
-  const std::string name = devicename(c->Qid.Path);
   Dir file;
-  if (Devgen(*c, name, Listing(), 0, file) < 0) Error(Enonexist);
+  if (Devgen(*c, {}, listingof(*c), 0, file) < 0) Error(Enonexist);
   Devpermcheck(Eve, file.Mode, omode);
   const int mode = Openmode(omode);
 
   auto fs = devicefs();
   if (!fs) Error(Enonexist);
-  auto handle = fs->Open(name, mode);
+  auto handle =
+      Hostcall([fs = std::move(fs), name = file.Name, mode] { return fs->Open(name, mode); });
   if (!handle) Error(handle.err().text());
   c->Aux = *handle;
   return Opened(std::move(c), omode);
 }
 
-static Devicehandle& handleof(Chan& c) {
+static std::shared_ptr<Devicehandle> handleof(Chan& c) {
   if (!c.Aux) Error(Egreg);
-  return c.aux<Devicehandle>();
+  return std::static_pointer_cast<Devicehandle>(c.Aux);
 }
 
 static int64_t devicesread(Chan& c, Buffer buf, int64_t offset) {
   if (Isdir(c)) return Devdirread(c, buf, Listing(), Devgen);
-  Deviceresult r = handleof(c).Read(buf, offset);
+  struct Got {
+    std::vector<uint8_t> data;
+    Deviceresult result;
+  };
+  const size_t most = std::min(buf.size(), kMost);
+  Got got = Hostcall([handle = handleof(c), most, offset] {
+    Got g{.data = std::vector<uint8_t>(most)};
+    g.result = handle->Read(g.data, offset);
+    return g;
+  });
+  const Deviceresult& r = got.result;
   if (r.Error && r.Count == 0) Error(r.Error.text());
+  std::copy_n(got.data.begin(), r.Count, buf.begin());
   return r.Count;
 }
 
 static int64_t deviceswrite(Chan& c, Bytes data, int64_t offset) {
   if (Isdir(c)) Error(Eisdir);
-  Deviceresult r = handleof(c).Write(data, offset);
+  data = data.first(std::min(data.size(), kMost));
+  const Deviceresult r =
+      Hostcall([handle = handleof(c), copy = std::vector(data.begin(), data.end()), offset] {
+        return handle->Write(copy, offset);
+      });
   if (r.Error) Error(r.Error.text());
   return r.Count;
 }

@@ -3,13 +3,23 @@
 
 namespace kern {
 
+// What a slow device waits for: a user, say.
+static base::Event& patience = *new base::Event;
+
 // A tree of texts. Each read gives at most 4 bytes.
 class Texts : public Devicefs {
  public:
   explicit Texts(std::vector<Devicefile> files) : files_(std::move(files)) {}
-  std::vector<Devicefile> Files() override { return files_; }
+  bool Knows(std::string_view name) const override { return name != "unknown"; }
+  std::vector<Devicefile> Files(std::string_view name) override {
+    EXPECT_NE(name, "unknown");
+    std::vector<Devicefile> some = files_;
+    if (!name.empty()) std::erase_if(some, [&](const Devicefile& f) { return f.Name != name; });
+    return some;
+  }
   base::Result<std::shared_ptr<Devicehandle>> Open(std::string_view name, int) override {
     if (name == "broken") return base::Err("camera: no lens");
+    if (name == "slow") patience.wait();
     return std::shared_ptr<Devicehandle>(new Text);
   }
 
@@ -17,10 +27,12 @@ class Texts : public Devicefs {
   struct Text : Devicehandle {
     Deviceresult Read(Buffer buf, int64_t offset) override {
       if (offset == 100) return {.Error = base::Err("no fix")};
+      if (offset == 200) patience.wait();
       int64_t n = Readstr(offset, buf.first(std::min<size_t>(buf.size(), 4)), text);
       return {.Count = n, .End = n == 0};
     }
-    Deviceresult Write(Bytes data, int64_t) override {
+    Deviceresult Write(Bytes data, int64_t offset) override {
+      if (offset == 200) patience.wait();
       if (data.empty()) return {.Error = base::Err("nothing to say")};
       text.assign(data.begin(), data.end());
       return {.Count = int64_t(data.size())};
@@ -69,6 +81,35 @@ TEST_F(Services, CheckPermissionsBeforeTheTreeIsAsked) {
   ChanRef walked = Namec("#N/broken", Aaccess);
   install({});
   EXPECT_EQ(errorof([&] { Device(*walked).Open(walked.share(), OREAD); }), Enonexist);
+}
+
+TEST_F(Services, AreNotAskedForWhatTheyCannotHave) {
+  install({{"unknown", 0444}});
+  EXPECT_EQ(refused("#N/unknown", OREAD), Enonexist);
+}
+
+TEST_F(Services, LetGoOfAProcessThatIsNoted) {
+  install({{"slow", 0444}, {"camera", 0666}});
+  int64_t fd = ok(Sysopen("#N/camera", ORDWR));
+  const std::function<Sysint()> calls[] = {
+      [] { return Sysopen("#N/slow", OREAD); },
+      [fd] {
+        std::vector<uint8_t> buf(10);  // gone before the device uses its own
+        return Syspread(fd, buf, 200);
+      },
+      [fd] { return Syspwrite(fd, bytes("cheese"), 200); },
+  };
+  for (auto& call : calls) {
+    std::string error;
+    {
+      Process caller([&] { error = failed(call()); });
+      caller.reachwait();
+      Procinterrupt(*caller.proc);
+    }
+    EXPECT_TRUE(error.starts_with(Eintr)) << error;
+  }
+  ok(Sysclose(fd));
+  patience.set();
 }
 
 TEST_F(Services, KeepTheirIdentity) {

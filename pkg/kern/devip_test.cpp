@@ -1,5 +1,7 @@
 // The host's side of each connection is a plain socket of this test.
 
+#include <sys/resource.h>
+
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/net_test.h"
 
@@ -104,7 +106,8 @@ TEST_F(NetTest, GuestsTalkByBothFamilies) {
   // Bound to an IPv4 address, it stays with that family.
   Conversation bound("udp");
   EXPECT_EQ(bound.say(fmt::format("announce 127.0.0.1!{}", port)), "operation not supported");
-  EXPECT_EQ(bound.say(fmt::format("connect ::1!{}", port)), "address family not supported by protocol");
+  EXPECT_EQ(bound.say(fmt::format("connect ::1!{}", port)),
+            "address family not supported by protocol");
 }
 
 TEST_F(NetTest, ListensOnlyWhereItIsAsked) {
@@ -123,7 +126,8 @@ TEST_F(NetTest, RefusesWhatItCannotDial) {
   uint16_t closed = freeport(), from = freeport();
   EXPECT_EQ(c.say("connect"), "bad args to connect");
   EXPECT_EQ(c.say("connect host"), "malformed address");
-  EXPECT_EQ(c.say("connect host!80"), "malformed address");
+  for (auto host : {"host", "0-day.example"})
+    EXPECT_EQ(c.say(fmt::format("connect {}!{}", host, closed)), "malformed address");
   EXPECT_EQ(c.say("connect 127.0.0.1!65616"), "malformed address");
   EXPECT_EQ(c.say("hangup"), "bad control message");
   EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
@@ -137,7 +141,40 @@ TEST_F(NetTest, RefusesWhatItCannotDial) {
   Peer peer(SOCK_STREAM);
   EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
   EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", from));
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "transport endpoint is already connected");
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)),
+            "transport endpoint is already connected");
+  ok(Sysclose(data));
+}
+
+TEST_F(NetTest, SaysWhyThereIsNoSocket) {
+  Conversation c("tcp");
+  const std::string message = fmt::format("connect 127.0.0.1!{}", freeport());
+  rlimit before;
+  getrlimit(RLIMIT_NOFILE, &before);
+  rlimit full = before;
+  full.rlim_cur = rlim_t(int(Fd(dup(0))));
+  setrlimit(RLIMIT_NOFILE, &full);
+  const std::string error = c.say(message);
+  setrlimit(RLIMIT_NOFILE, &before);
+  EXPECT_EQ(error, "too many open files");
+}
+
+TEST_F(NetTest, OnlyConnectionsAndBoundDatagramsAreRead) {
+  Conversation server("tcp"), datagrams("udp");
+  int64_t data = server.data();
+  EXPECT_EQ(failed(Sysread(data, {})), "bad file descriptor");
+  EXPECT_EQ(server.say(fmt::format("announce 127.0.0.1!{}", freeport())), "");
+  uint8_t buf[9];
+  EXPECT_EQ(failed(Sysread(data, buf)), "transport endpoint is not connected");
+  ok(Sysclose(data));
+
+  Peer peer(SOCK_DGRAM);
+  uint16_t port = Peer(SOCK_DGRAM).port;
+  data = datagrams.data();
+  EXPECT_EQ(datagrams.say(fmt::format("bind {}", port)), "");
+  sockaddr_in to = loopback(port);
+  EXPECT_EQ(sendto(peer.fd, "mail", 4, 0, reinterpret_cast<sockaddr*>(&to), sizeof to), 4);
+  EXPECT_EQ(readsome(data), "mail");
   ok(Sysclose(data));
 }
 
@@ -150,8 +187,10 @@ TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
     {
       Process waiter([&] { error = refused(listen, ORDWR); });
       waiter.reachwait();
-      if (note) Procinterrupt(*waiter.proc);
-      else ok(Sysclose(std::exchange(c.ctl, -1)));
+      if (note)
+        Procinterrupt(*waiter.proc);
+      else
+        ok(Sysclose(std::exchange(c.ctl, -1)));
     }
     EXPECT_EQ(error, note ? "interrupted" : "invalid argument");
   }
@@ -228,6 +267,7 @@ TEST_F(NetTest, TranslatesNames) {
       {"tcp!10.0.0.7!nosuchservice", "no translation for port found"},
       {"tcp!10.0.0.7!70000", "no translation for port found"},
       {"tcp!no such host!80", "no translation for host found"},
+      {"tcp!0-day.invalid!80", "no translation for host found"},
   };
   int64_t cs = ok(Sysopen("#I/cs", ORDWR));
   for (auto& c : cases) {
@@ -248,9 +288,7 @@ TEST_F(NetTest, SharedChannelsAnswerWhole) {
       EXPECT_TRUE(readsome(cs, 200, 0).starts_with("/net/tcp/clone "));
     }
   };
-  {
-    Process one(ask), other(ask);
-  }
+  { Process one(ask), other(ask); }
   ok(Sysclose(cs));
 }
 

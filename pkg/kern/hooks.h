@@ -153,10 +153,15 @@ class Devicehandle {  // closed by its end
   virtual Deviceresult Read(Buffer buf, int64_t offset) = 0;
   virtual Deviceresult Write(Bytes data, int64_t offset) = 0;
 };
-class Devicefs {  // called by many tasks at once; any call may take seconds
+// Called by many tasks at once, none of them a process. What is asked of a device may
+// take minutes; the kernel then goes on without the answer when its process is noted.
+class Devicefs {
  public:
   virtual ~Devicefs() = default;
-  virtual std::vector<Devicefile> Files() = 0;
+  // Whether there can be such a file; answers at once.
+  virtual bool Knows(std::string_view name) const = 0;
+  // Those there are: all, or with a name only that one.
+  virtual std::vector<Devicefile> Files(std::string_view name) = 0;
   virtual base::Result<std::shared_ptr<Devicehandle>> Open(std::string_view name, int mode) = 0;
 };
 void Setdevicefs(std::shared_ptr<Devicefs> fs);  // none removes the tree

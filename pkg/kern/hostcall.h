@@ -1,0 +1,50 @@
+// Calls of the host that take long and that no descriptor tells the end of: names
+// to be resolved, photos to be taken.
+//
+// Such a call runs on a task of its own, and the caller sleeps. So a note ends the
+// wait, though not the call, whose result is then dropped. The call owns all that it
+// uses, since the caller may be gone.
+#pragma once
+
+#include <atomic>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <system_error>
+
+#include "base/task.h"
+#include "pkg/kern/error.h"
+#include "pkg/kern/lock.h"
+
+namespace kern {
+
+// The call may throw a std::exception, but no Kerror: it runs without a process.
+template <class F>
+auto Hostcall(F call) {
+  struct State {
+    Rendez sleep;
+    std::atomic<bool> done = false;
+    std::optional<std::invoke_result_t<F>> result;
+    std::exception_ptr failure;
+  };
+  auto state = std::make_shared<State>();
+  try {
+    base::spawn("hostcall", [state, call = std::optional<F>(std::move(call))]() mutable {
+      try {
+        state->result = (*call)();
+      } catch (const std::exception&) {
+        state->failure = std::current_exception();
+      }
+      call.reset();  // the caller may rely on what it held being free again
+      state->done = true;
+      Wakeup(state->sleep);
+    }).detach();
+  } catch (const std::system_error& e) {  // too many wait already
+    Oserror(e.code().value());
+  }
+  Sleep(state->sleep, [&] { return state->done.load(); });
+  if (state->failure) std::rethrow_exception(state->failure);
+  return std::move(*state->result);
+}
+
+}  // namespace kern
