@@ -58,8 +58,10 @@ Seekable::Position MemorySource::Seek(int64_t offset, Whence whence) {
 
 Err MemorySink::Write(std::span<const uint8_t> data) {
   if (data.empty()) return {};
-  if (at_ + data.size() > bytes.size()) bytes.resize(at_ + data.size());
-  std::ranges::copy(data, bytes.begin() + at_);
+  if (at_ > bytes.size()) bytes.resize(at_);
+  const size_t over = std::min(data.size(), bytes.size() - at_);
+  std::copy_n(data.begin(), over, bytes.begin() + at_);
+  bytes.insert(bytes.end(), data.begin() + over, data.end());
   at_ += data.size();
   return {};
 }

@@ -1,0 +1,51 @@
+"""Measures a codec of ours beside ffmpeg's: the processor time of `transcode` on ten minutes
+of sound, and that of `ffmpeg -threads 1` on the same file right after it."""
+
+import os
+import pathlib
+import shutil
+import subprocess
+import tempfile
+
+SECONDS, RATE = 600, 44100
+
+
+class Codecs:
+    """Holds the long files while the benchmarks run."""
+
+    def __init__(self, transcode):
+        self.transcode = str(transcode)
+        self.there = bool(shutil.which("ffmpeg") and shutil.which("sox"))
+        self.folder = tempfile.TemporaryDirectory()
+        self.sound = self.file("sound.wav")
+
+    def file(self, name):
+        return str(pathlib.Path(self.folder.name, name))
+
+    def time(self, *command):
+        """The processor seconds of one command; the better of two runs."""
+        times = []
+        for _ in range(2):
+            p = subprocess.Popen(command, stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
+            with p.stderr:
+                said = p.stderr.read().decode()
+            _, status, used = os.wait4(p.pid, 0)
+            p.returncode = os.waitstatus_to_exitcode(status)
+            if p.returncode:
+                raise RuntimeError(f"{' '.join(command)}: {said}")
+            times.append(used.ru_utime + used.ru_stime)
+        return min(times)
+
+    def measure(self, action, extension, arguments="", options=""):
+        """Seconds of ours and of ffmpeg's to "read" or to "write" a file with this extension.
+        `arguments` are ffmpeg's for writing it, `options` are transcode's."""
+        ffmpeg = ["ffmpeg", "-nostdin", "-v", "error", "-y", "-threads", "1"]
+        if not os.path.exists(self.sound):
+            subprocess.run(f"sox -R -n -r {RATE} -c 2 -b 16 {self.sound} synth {SECONDS} sine 300-9000"
+                           f" sine 200 synth {SECONDS} pinknoise mix gain -9", shell=True, check=True)
+        theirs, ours = self.file("theirs" + extension), self.file("ours" + extension)
+        writing = self.time(*ffmpeg, "-i", self.sound, *arguments.split(), "-threads", "1", theirs)
+        if action == "write":
+            return self.time(self.transcode, *options.split(), self.sound, ours), writing
+        return (self.time(self.transcode, *options.split(), theirs),
+                self.time(*ffmpeg, "-i", theirs, "-f", "null", "-"))
