@@ -69,7 +69,7 @@ void Blep::Step(float value, float ago) {
     at_ = 0;
   }
   const float place = ago * kPhases;
-  const int phase = int(place);
+  const int phase = std::min(int(place), kPhases - 1);  // `ago` may have been rounded to 1
   const float fraction = place - float(phase), height = last_ - value;
   const auto& here = (*table_)[phase];
   const auto& next = (*table_)[phase + 1];

@@ -13,7 +13,7 @@ class Blep {
  public:
   Blep();
 
-  // The wave goes to `value`, `ago` frames before the next one; `ago` is below 1.
+  // The wave goes to `value`, `ago` frames before the next one; `ago` is at most 1.
   void Step(float value, float ago);
   // What to add to the raw value of the next frame.
   float Next() {
