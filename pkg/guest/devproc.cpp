@@ -75,6 +75,10 @@ std::string userof(Proc& p) {
   return p.Kp->User;
 }
 
+// The processes that there were when a listing of them began. It goes by their places
+// here, which the end of one does not move.
+using Listed = std::vector<int64_t>;
+
 int procgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
   if (i == DEVDOTDOT) {
     Devdir(c, {.Type = QTDIR}, "#p", 0, Eve, 0555, dp);
@@ -94,14 +98,19 @@ int procgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
     return 1;
   }
 
-  std::vector<int64_t> all = pids();
-  auto pid = name.empty()
-                 ? all.begin() + std::min<ptrdiff_t>(i, std::ssize(all))
-                 : std::ranges::find(all, name, [](int64_t n) { return std::to_string(n); });
-  if (pid == all.end()) return -1;
-  ProcRef p = lookproc(*pid);
+  int64_t pid;
+  if (!name.empty()) {
+    std::vector<int64_t> all = pids();
+    auto named = std::ranges::find(all, name, [](int64_t n) { return std::to_string(n); });
+    if (named == all.end()) return -1;
+    pid = *named;
+  } else {
+    if (!c.Aux || i >= std::ssize(c.aux<Listed>())) return -1;
+    pid = c.aux<Listed>()[size_t(i)];
+  }
+  ProcRef p = lookproc(pid);
   if (!p) return 0;  // gone in the meantime
-  Devdir(c, dirqid(*pid), std::to_string(*pid), 0, userof(*p), 0555, dp);
+  Devdir(c, dirqid(pid), std::to_string(pid), 0, userof(*p), 0555, dp);
   return 1;
 }
 
@@ -333,7 +342,10 @@ ChanRef procopen(ChanRef c, int omode) {
 }
 
 int64_t procread(Chan& c, Buffer buf, int64_t offset) {
-  if (Isdir(c)) return Devdirread(c, buf, {}, procgen);
+  if (Isdir(c)) {
+    if (c.Qid.Path == 0 && c.Dri == 0) c.Aux = std::make_shared<Listed>(pids());
+    return Devdirread(c, buf, {}, procgen);
+  }
   ProcRef p = procof(c);
   auto text = [&](std::string_view s) { return Readstr(offset, buf, s); };
   switch (fileof(c)) {

@@ -71,6 +71,23 @@ TEST_F(ProcFiles, EachProcessIsADirectory) {
   end(b);
 }
 
+TEST_F(ProcFiles, AreAllListedWhileOthersEnd) {
+  Running a = reach("blockedsleep"), b = reach("blockedsleep"), c = reach("blockedsleep");
+  int64_t dir = ok(Sysopen("#p", OREAD));
+  uint8_t first[100];  // with room for one
+  const int64_t n = ok(Sysread(dir, first));
+  Dir d;
+  EXPECT_EQ(fcall::ConvM2D(Bytes(first).first(size_t(n)), d), n);
+  EXPECT_EQ(d.Name, std::to_string(a.proc->Pid));
+  end(a);
+  EXPECT_EQ(names(kern::entries(dir)), fmt::format("{} {}", b.proc->Pid, c.proc->Pid));
+  EXPECT_EQ(ok(Sysseek(dir, 0, 0)), 0);
+  end(b);
+  EXPECT_EQ(names(kern::entries(dir)), std::to_string(c.proc->Pid));
+  ok(Sysclose(dir));
+  end(c);
+}
+
 TEST_F(ProcFiles, TellOfTheProcess) {
   Running p = reach("blockedsleep");
   int64_t pid = p.proc->Pid;
