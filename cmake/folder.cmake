@@ -3,25 +3,43 @@
 # Makes the object library `name` from one folder. Objects of an object library
 # reach only those who name it, so each folder also records everything that it
 # uses, directly or through others, and a program that uses a folder gets it all.
-#
-# Each file of TESTS becomes a program and a test of its own, run in a process
-# of its own: a kernel starts once in a process.
 function(folder name)
   cmake_parse_arguments(ARG "" "" "SOURCES;USES;TESTS" ${ARGN})
   add_library(${name} OBJECT ${ARG_SOURCES})
   target_link_libraries(${name} PUBLIC fmt::fmt Threads::Threads)
   everything(all ${ARG_USES})
   foreach(lib ${all})
-    if(TARGET ${lib})
-      target_include_directories(${name} PUBLIC $<TARGET_PROPERTY:${lib},INTERFACE_INCLUDE_DIRECTORIES>)
-    endif()
+    target_include_directories(${name} PUBLIC $<TARGET_PROPERTY:${lib},INTERFACE_INCLUDE_DIRECTORIES>)
   endforeach()
   set_property(GLOBAL PROPERTY uses_${name} ${all})
-  foreach(file ${ARG_TESTS})
+  record(folder ${name} SOURCES ${ARG_SOURCES} USES ${all})
+  if(ARG_TESTS)
+    tests(${name} ${ARG_TESTS})
+  endif()
+endfunction()
+
+# tests(folder files... [USES folders and libraries...] [DATA path])
+#
+# Each file becomes a program and a test of its own, run in a process of its own: a
+# kernel starts once in a process. USES names what the tests need beside the folder.
+# They find the file or folder at `path` by the macro TESTDATA.
+#
+# A name_peer_test.cpp compares with a program of others and gets the label `peer`.
+function(tests folder)
+  cmake_parse_arguments(ARG "" "DATA" "USES" ${ARGN})
+  foreach(file ${ARG_UNPARSED_ARGUMENTS})
     get_filename_component(test ${file} NAME_WE)
-    program(${name}_${test} SOURCES ${file} USES ${name} GTest::gtest_main)
-    add_test(NAME ${name}_${test} COMMAND ${name}_${test})
-    set_tests_properties(${name}_${test} PROPERTIES TIMEOUT 120)
+    set(test ${folder}_${test})
+    program(${test} SOURCES ${file} USES ${folder} ${ARG_USES} GTest::gtest_main)
+    if(ARG_DATA)
+      get_filename_component(path ${ARG_DATA} ABSOLUTE)
+      target_compile_definitions(${test} PRIVATE TESTDATA="${path}")
+    endif()
+    add_test(NAME ${test} COMMAND ${test})
+    set_tests_properties(${test} PROPERTIES TIMEOUT 120)
+    if(test MATCHES "_peer_test$")
+      set_tests_properties(${test} PROPERTIES LABELS peer)
+    endif()
   endforeach()
 endfunction()
 
@@ -31,15 +49,26 @@ function(program name)
   add_executable(${name} ${ARG_SOURCES})
   everything(all ${ARG_USES})
   target_link_libraries(${name} PRIVATE ${all} fmt::fmt Threads::Threads)
+  record(program ${name} SOURCES ${ARG_SOURCES} USES ${all})
 endfunction()
 
 # everything(out names...): the names and all that they use, each once.
 function(everything out)
   set(all ${ARGN})
   foreach(name ${ARGN})
+    if(NOT TARGET ${name})
+      message(FATAL_ERROR "There is no \"${name}\" yet: a folder uses only what stands before it")
+    endif()
     get_property(more GLOBAL PROPERTY uses_${name})
     list(APPEND all ${more})
   endforeach()
   list(REMOVE_DUPLICATES all)
   set(${out} ${all} PARENT_SCOPE)
+endfunction()
+
+# record(kind name SOURCES files... USES names...): a line for cmake/includes_test.py.
+function(record kind name)
+  file(RELATIVE_PATH dir ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  list(JOIN ARGN " " words)
+  set_property(GLOBAL APPEND PROPERTY records "${kind} ${name} ${dir} ${words}\n")
 endfunction()

@@ -20,13 +20,13 @@
 #include "base/bytes.h"
 #include "base/task.h"
 #include "base/text.h"
-#include "cmd/morvane/embedded_root.h"
 #include "pkg/fs9p/zip.h"
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/kern.h"
 #include "pkg/kern/keys.h"
+#include "root/embedded_root.h"
 
 namespace {
 

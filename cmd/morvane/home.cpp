@@ -14,7 +14,7 @@
 #include <mutex>
 
 #include "base/text.h"
-#include "cmd/morvane/embedded_root.h"
+#include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
 
 namespace fs = std::filesystem;

@@ -14,7 +14,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "cmd/morvane/embedded_root.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/settings.h"
 #include "pkg/devices/devices.h"
@@ -22,6 +21,7 @@
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
 #include "pkg/kern/kern.h"
+#include "root/embedded_root.h"
 
 using base::Err;
 using base::Result;

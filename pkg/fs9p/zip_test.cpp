@@ -62,7 +62,7 @@ z = zipfile.ZipFile('../x.zip', 'w', zipfile.ZIP_DEFLATED)
 for folder, _, names in os.walk('.'):
     for name in names: z.write(os.path.join(folder, name))
 z.close())";
-  const fs::path client = CLIENT;
+  const fs::path client = TESTDATA;
   const char* makers[] = {"zip -qr ../x.zip .", "zip -qr0 ../x.zip .", "python3 ../nofolders.py"};
   for (const char* make : makers) {
     SCOPED_TRACE(make);
