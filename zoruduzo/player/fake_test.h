@@ -93,11 +93,13 @@ struct FakeOutput : Output {
   Result<std::shared_ptr<Device>> Open(int64_t, int64_t channels) override {
     if (broken) return Err("no device");
     devices.push_back(std::make_shared<FakeDevice>(rate, std::min(channels, most)));
+    devices.back()->frozen = frozen;
     return std::shared_ptr<Device>(devices.back());
   }
   std::vector<std::shared_ptr<FakeDevice>> devices;
   int64_t rate = 48000, most = 2;
   bool broken = false;
+  bool frozen = false;  // as its devices are at first
 };
 
 }  // namespace zoruduzo::player

@@ -10,6 +10,7 @@
 #include "zoruduzo/player/player.h"
 
 #include <algorithm>
+#include <cmath>
 #include <system_error>
 #include <utility>
 
@@ -66,6 +67,9 @@ Err Player::Load(std::shared_ptr<format::Stream> stream) {
   stream_ = std::move(stream);
   device_ = *device;
   err_ = {};
+  Settings settings = *settings_;
+  settings.Channels.clear();
+  settings_ = std::make_shared<Settings>(std::move(settings));
   return {};
 }
 
@@ -124,7 +128,7 @@ void Player::stop() {
     cond_.notify_all();
   }
   if (task_.joinable()) task_.join();
-  device_->Flush();  // what that write has queued
+  device_->Flush();   // what that write has queued
   device_->Resume();  // now that nothing is left to be heard
   rewind();
   std::lock_guard lock(mu_);
@@ -167,6 +171,25 @@ std::chrono::nanoseconds Player::Buffered() const {
   return std::chrono::nanoseconds(device_->Buffered() * 1'000'000'000 / device_->Rate());
 }
 
+Rendering::Wanted Player::wanted() const {
+  std::lock_guard lock(mu_);
+  return settings_;
+}
+
+Settings Player::settings() const { return *wanted(); }
+
+void Player::Set(Settings settings) {
+  if (!(settings.Volume > 0) || !std::isfinite(settings.Volume)) settings.Volume = 0;
+  std::lock_guard lock(mu_);
+  settings_ = std::make_shared<Settings>(std::move(settings));
+}
+
+void Player::SetMode(Mode mode) {
+  Settings settings = this->settings();
+  settings.Mode = mode;
+  Set(std::move(settings));
+}
+
 // ---- The playing task ----
 
 void Player::run() {
@@ -194,6 +217,7 @@ Err Player::play() {
   resampler_.emplace(device_->Channels(), info.SampleRate, device_->Rate());
   Rendering rendering;
   std::vector<float> frames, samples;
+  volume_ = wanted()->Volume;
   while (proceed()) {
     frames.resize(chunkframes(info.SampleRate) * info.Channels);
     const auto [n, err] = format::ReadSome(*stream_, frames);
@@ -204,8 +228,9 @@ Err Player::play() {
     const bool last = is(err, format::EndOfFile);
     if (err && !last) return err;
 
-    const Route route{mode_, info.SampleRate, info.Channels, info.ChannelMask, device_->Channels()};
-    const auto rendered = rendering.render(route, std::span(frames).first(n * info.Channels));
+    const auto rendered =
+        rendering.render({info.SampleRate, info.Channels, info.ChannelMask, device_->Channels()},
+                         wanted(), std::span(frames).first(n * info.Channels));
     samples.clear();
     resampler_->AppendProcess(samples, rendered, last);
     if (Err failed = write(samples)) return failed;
@@ -245,13 +270,18 @@ void Player::reopen(const Info& info) {
   device->Close();
 }
 
-// In pieces, so that a pause or a stop never waits for a long one.
-Err Player::write(std::span<const float> samples) {
-  const size_t piece = chunkframes(device_->Rate()) * device_->Channels();
-  while (!samples.empty() && proceed()) {
-    const auto next = samples.first(std::min(piece, samples.size()));
+// In pieces, so that a pause or a stop never waits for a long one. The volume changes in a
+// straight line through a piece.
+Err Player::write(std::vector<float>& samples) {
+  const size_t channels = device_->Channels(), piece = chunkframes(device_->Rate()) * channels;
+  for (std::span<float> left = samples; !left.empty() && proceed();) {
+    const std::span<float> next = left.first(std::min(piece, left.size()));
+    const double from = std::exchange(volume_, wanted()->Volume), step = volume_ - from;
+    if (from != 1 || step != 0)
+      for (size_t i = 0; i < next.size(); i++)
+        next[i] *= float(from + step * double(i / channels + 1) / double(next.size() / channels));
     if (Err err = device_->Write(next).err) return err;
-    samples = samples.subspan(next.size());
+    left = left.subspan(next.size());
   }
   return {};
 }

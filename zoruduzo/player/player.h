@@ -4,7 +4,6 @@
 // Play for a read of the stream that is under way; the others never wait for it.
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -25,10 +24,13 @@ class Player {
   explicit Player(std::shared_ptr<Output> out);
   ~Player();
 
-  void SetMode(Mode mode) { mode_ = mode; }  // Speakers at first
+  // Heard from the next 20 ms on.
+  Settings settings() const;
+  void Set(Settings settings);
+  void SetMode(Mode mode);
 
-  // Stops, and takes this stream in place of the one before. After an error that one
-  // stays.
+  // Stops, and takes this stream in place of the one before; the settings of channels were
+  // for that one. After an error it stays.
   Err Load(std::shared_ptr<format::Stream> stream);
   // From the stream's beginning, or on from a pause or an error; at first paused, if so asked.
   Err Play(bool paused = false);
@@ -53,7 +55,8 @@ class Player {
   Err change(format::Info& info);
   void reopen(const format::Info& info);
   bool proceed();
-  Err write(std::span<const float> samples);
+  Rendering::Wanted wanted() const;
+  Err write(std::vector<float>& samples);
   Err drain();
 
   const std::shared_ptr<Output> out_;
@@ -67,13 +70,13 @@ class Player {
   std::shared_ptr<format::Stream> stream_;
   std::shared_ptr<Device> device_;
   std::optional<resample::Resampler> resampler_;  // to the device's rate and channels
-
-  std::atomic<Mode> mode_ = Speakers;
+  double volume_ = 1;                             // at the end of what was written
 
   // Guards the rest. Taken before a device's own lock, and never held while the stream is
   // read or the device written.
   mutable std::mutex mu_;
   std::condition_variable cond_;
+  Rendering::Wanted settings_ = std::make_shared<Settings>();  // replaced, never changed
   State state_ = Stopped;
   Err err_;
   bool stopping_ = false;  // the playing task is to end

@@ -45,6 +45,16 @@ struct Counting : format::Stream, format::Closer {
   bool closed = false;
 };
 
+// All samples are 1.
+struct Constant : Counting {
+  using Counting::Counting;
+  format::ReadResult Read(std::span<float> samples) override {
+    auto read = Counting::Read(samples);
+    std::ranges::fill(samples, 1.f);
+    return read;
+  }
+};
+
 std::shared_ptr<Counting> sound(int64_t frames, int64_t channels = 2) {
   return std::make_shared<Counting>(std::vector<Info>{{48000, channels, frames}});
 }
@@ -112,14 +122,6 @@ TEST_F(Playback, FollowsTheStreamToMoreChannels) {
 }
 
 TEST_F(Playback, ChangesTheModeSmoothly) {
-  struct Constant : Counting {
-    using Counting::Counting;
-    format::ReadResult Read(std::span<float> samples) override {
-      auto read = Counting::Read(samples);
-      std::ranges::fill(samples, 1.f);
-      return read;
-    }
-  };
   auto stream = std::make_shared<Constant>(std::vector<Info>{{48000, 1, 48000}});
   output->most = 2;
   stream->onread = [&, reads = 0]() mutable {
@@ -135,6 +137,74 @@ TEST_F(Playback, ChangesTheModeSmoothly) {
     least = std::min(least, all[i]);
   }
   EXPECT_LT(least, 0.8);
+}
+
+TEST_F(Playback, FollowsItsSettings) {
+  // What a frame of 1 in the only channel that plays becomes, and of all.
+  struct Case {
+    Settings settings;
+    int64_t channels, device;
+    std::vector<float> want;
+  };
+  const spatial::Position left{30}, right{-30};
+  const Case cases[] = {
+      {{.Mode = AsIs, .Volume = 0.5}, 2, 2, {0.5, 0.5}},
+      {{.Mode = AsIs, .Volume = -1}, 2, 2, {0, 0}},
+      {{.Mode = AsIs, .Volume = NAN}, 2, 2, {0, 0}},
+      {{.Mode = AsIs, .Channels = {{.Level = 0.25}, {.Place = left}}}, 2, 2, {0.25, 1}},
+      {{.Mode = AsIs, .Channels = {{.Mute = true}}}, 6, 2, {0, 1}},
+      {{.Mode = AsIs, .Channels = {{}, {.Solo = true}}}, 3, 3, {0, 1, 0}},
+      {{.Channels = {{}, {.Solo = true}, {.Mute = true, .Solo = true}}}, 3, 3, {0, 1, 0}},
+      {{.Channels = {{.Place = right}, {.Level = 0.5, .Place = left}}}, 2, 2, {0.5, 1}},
+      {{.Places = {right, left}}, 2, 2, {1, 1}},
+      {{.Places = {right, left}, .Channels = {{.Level = 0.5}}}, 2, 2, {1, 0.5}},
+      {{.Channels =
+            {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
+       6,
+       2,
+       {0.2071f, 0.2071f}},
+      {{.LFE = false,
+        .Channels =
+            {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
+       6,
+       2,
+       {0, 0}},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    output->most = c.device;
+    auto stream = std::make_shared<Constant>(std::vector<Info>{{48000, c.channels, 3000}});
+    ASSERT_EQ(player.Load(stream).text(), "");
+    EXPECT_TRUE(player.settings().Channels.empty());
+    player.Set(c.settings);
+    const auto all = play();
+    ASSERT_EQ(all.size(), 3000u * c.device);
+    for (size_t i = 0; i < all.size(); i++) ASSERT_NEAR(all[i], c.want[i % c.device], 1e-4) << i;
+  }
+}
+
+// However the settings change, each sample is near the one before.
+TEST_F(Playback, ChangesItsSettingsSmoothly) {
+  auto stream = std::make_shared<Constant>(std::vector<Info>{{48000, 2, 96000}});
+  output->most = 2;
+  const Settings all[] = {
+      {.Volume = 0.5},
+      {.Volume = 0.5, .Channels = {{.Mute = true}}},
+      {.Mode = AsIs, .Channels = {{.Level = 0.3f}}},
+      {.Mode = AsIs},
+      {.Mode = Headphones, .Dry = true},
+      {.Places = {{80}, {-80}}},
+      {.Channels = {{.Place = spatial::Position{-30}}}},
+  };
+  stream->onread = [&, reads = 0]() mutable {
+    if (++reads % 3 == 0) player.Set(all[reads / 3 % std::size(all)]);
+  };
+  const auto heard = play(stream, Speakers);
+  ASSERT_EQ(heard.size(), 192000u);
+  const auto [least, most] = std::ranges::minmax(heard);
+  EXPECT_LT(least, 0.01);
+  EXPECT_GT(most, 0.99);
+  for (size_t i = 2; i < heard.size(); i++) ASSERT_NEAR(heard[i], heard[i - 2], 0.005) << i;
 }
 
 TEST_F(Playback, PausesAndStops) {

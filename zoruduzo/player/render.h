@@ -1,6 +1,7 @@
 // The channels of a stream, as those of a device.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -14,29 +15,52 @@ enum Mode {
   Headphones,
 };
 
-// What the way from one to the other depends on.
-struct Route {
-  Mode mode;
+// How a channel of the stream is played.
+struct ChannelSetting {
+  float Level = 1;
+  bool Mute = false;
+  bool Solo = false;                       // only such channels are heard, if there are any
+  std::optional<spatial::Position> Place;  // not its speaker's; without effect in AsIs
+};
+
+// What may change while it plays, at any time and without a click.
+struct Settings {
+  enum Mode Mode = Speakers;
+  double Volume = 1;
+  bool LFE = true;   // low frequencies are heard where the device has no speaker for them
+  bool Dry = false;  // headphones without the sound of a room
+  std::vector<spatial::Position> Places;  // where the device's speakers stand; none: as usual
+  std::vector<ChannelSetting> Channels;   // further ones are played as they are
+};
+
+// What comes and what is wanted.
+struct Formats {
   int64_t rate, channels;  // the stream's
   uint32_t mask;
   int64_t devicechannels;
-  bool operator==(const Route&) const = default;
+  bool operator==(const Formats&) const = default;
 };
 
-// Used by one task at a time.
+// Used by one task at a time. The volume is not its business.
 class Rendering {
  public:
-  // A new mode fades in over 20 ms. The result is valid until the next call.
-  std::span<const float> render(const Route& route, std::span<const float> frames);
+  using Wanted = std::shared_ptr<const Settings>;
+  // The result is valid until the next call.
+  std::span<const float> render(const Formats& formats, const Wanted& settings,
+                                std::span<const float> frames);
 
  private:
+  // From one format to the other in a certain mode.
   struct Way {
-    explicit Way(const Route& route);
+    Way(const Formats& formats, const Wanted& settings);
+    bool serves(const Settings& wanted) const;  // without another renderer
+    void applySettings(const Wanted& wanted);
     std::span<const float> render(std::span<const float> frames);
     std::span<const float> fitted(std::span<const float> frames, int64_t channels);
 
-    Route route;
-    std::unique_ptr<spatial::Renderer> renderer;  // none for AsIs
+    Formats formats;
+    Wanted settings;
+    std::unique_ptr<spatial::Renderer> renderer;  // none while AsIs changes nothing
     std::vector<float> rendered, fit;
   };
 

@@ -42,6 +42,7 @@ struct Position {
   double Azimuth = 0;    // 0 ahead, 90 to the left, -90 to the right, 180 behind
   double Elevation = 0;  // 90 above
   double Distance = 1;   // 0 and less count as 1
+  bool operator==(const Position&) const = default;
 };
 
 // Where the speakers of a layout usually stand.
