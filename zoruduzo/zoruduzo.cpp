@@ -6,6 +6,7 @@
 // In the order in which they register. `external` stays last: it takes only names that are
 // still free.
 #define FORMATS(each) each(wav)
+#define FORMATS(each) each(wav) each(flac)
 
 #define DECLARE(format)        \
   namespace zoruduzo::format { \

@@ -35,6 +35,9 @@ EXACT = {
     "mulaw.wav": "$ffmpeg -i $tone -c:a pcm_mulaw $out",
     "surround.wav": "$ffmpeg -i $surround -c:a pcm_s16le $out",
     "rf64.wav": "$ffmpeg -i $tone -c:a pcm_s16le -rf64 always $out",
+    "s16.flac": "$ffmpeg -i $tone -c:a flac -sample_fmt s16 -frame_size 64 -metadata_header_padding 0 $out",
+    "s24.flac": "$ffmpeg -i $tone -c:a flac -frame_size 96 -compression_level 12 -metadata_header_padding 0 $out",
+    "surround.flac": "$ffmpeg -i $surround -c:a flac -sample_fmt s16 -frame_size 50 -metadata_header_padding 0 $out",
 }
 
 NEAR = {
