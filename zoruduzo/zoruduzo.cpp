@@ -5,7 +5,6 @@
 
 // In the order in which they register. `external` stays last: it takes only names that are
 // still free.
-#define FORMATS(each) each(wav)
 #define FORMATS(each) each(wav) each(flac)
 
 #define DECLARE(format)        \
