@@ -8,7 +8,8 @@
 // In the order in which they register: xmf replaces what midi does with "rmi".
 // clang-format off
 #define PLAYERS(each) \
-  each(fc)
+  each(fc) \
+  each(hvl)
 // clang-format on
 
 #define DECLARE(player)        \

@@ -1,0 +1,138 @@
+// The player works in frames of 1/50 s. A song's length is a whole number of them, found by
+// playing it silently.
+
+#include <algorithm>
+
+#include "zerovura/hvl/replay.h"
+#include "zerovura/music/song.h"
+
+namespace zerovura::hvl {
+namespace {
+
+constexpr music::Duration kFrame = std::chrono::milliseconds(20);
+constexpr int64_t kMostFrames = 180000;  // of a song: an hour
+constexpr int64_t kAllFrames = 360000;   // of all songs of a file
+
+class Renderer : public music::Renderer {
+ public:
+  Renderer(const Tune& tune, int64_t song, int64_t rate)
+      : player_(tune, song, rate),
+        calls_(tune.multiplier),
+        gain_(tune.mixgain),
+        left_(rate / 50 / calls_ * calls_),
+        right_(left_.size()),
+        at_(left_.size()) {}
+
+  int64_t Render(std::span<float> samples) override {
+    const size_t wanted = samples.size() / 2;
+    size_t made = 0;
+    for (; made < wanted; made++, at_++) {
+      if (at_ == left_.size()) {
+        if (player_.stopped() && player_.songend) break;
+        nextframe();
+      }
+      samples[made * 2] = level(left_[at_]);
+      samples[made * 2 + 1] = level(right_[at_]);
+    }
+    return int64_t(made);
+  }
+
+ private:
+  void nextframe() {
+    std::ranges::fill(left_, 0);
+    std::ranges::fill(right_, 0);
+    const size_t size = left_.size() / calls_;
+    for (int call = 0; call < calls_; call++) {
+      player_.Call();
+      player_.Mix(std::span(left_).subspan(call * size, size),
+                  std::span(right_).subspan(call * size, size));
+    }
+    at_ = 0;
+  }
+  float level(int32_t sum) const {
+    return float(std::clamp(sum * gain_ >> 8, -32768, 32767)) / 32768;
+  }
+
+  Player player_;
+  const int calls_;
+  const int gain_;
+  std::vector<int32_t> left_, right_;  // of the current frame
+  size_t at_;
+};
+
+music::Opened open(const music::Data& data) {
+  auto tune = Tune::Parse(*data);
+  if (!tune) return tune.err();
+  (*tune)->describe();
+  return music::Opened(*tune);
+}
+
+}  // namespace
+
+// `repeats` is how often the song may come back before it ends.
+Tune::Measured Tune::measure(int64_t song, int64_t repeats, int64_t most) const {
+  Player player(*this, song, 8000, true);
+  int64_t frames = 0;
+  for (; frames < most; frames++) {
+    if (player.songend) {
+      if (player.stopped() || repeats-- <= 0) break;
+      player.songend = false;
+    }
+    for (int call = 0; call < multiplier; call++) player.Call();
+  }
+  return {frames, !player.stopped()};
+}
+
+void Tune::describe() {
+  info_ = {.Format = ahx ? "ahx" : "hvl", .Title = title, .Channels = channels};
+  for (size_t i = 1; i < instruments.size(); i++) info_.Instruments.push_back(instruments[i].name);
+  lengths_.clear();
+  int64_t left = kAllFrames;
+  for (size_t song = 0; song <= subsongs.size(); song++) {
+    const Measured length =
+        left > 0 ? measure(int64_t(song), 0, std::min(left, kMostFrames)) : Measured{-1, false};
+    left -= std::max<int64_t>(length.frames, 0);
+    lengths_.push_back(length);
+    info_.Songs.push_back(
+        {.Name = song ? fmt::format("subsong {}", song) : "",
+         .Length = length.frames < 0 ? music::Duration(-1) : length.frames * kFrame,
+         .Loops = length.loops});
+  }
+}
+
+music::Result<std::unique_ptr<music::Stream>> Tune::Render(
+    int64_t song, const music::RenderOptions& options) const {
+  if (music::Err err = music::CheckSong(info_, song)) return err;
+  auto [frames, loops] = lengths_[song];
+  if (loops && options.Repeats > 0) frames = measure(song, options.Repeats, kMostFrames).frames;
+
+  music::RenderOptions raised = options;
+  raised.SampleRate = std::max<int64_t>(options.Rate(), 200);
+  raised.Repeats = 0;
+  const int64_t rate = raised.SampleRate;
+  const bool exact = frames >= 0 && options.Length <= music::Duration();
+  const int64_t length =
+      exact ? frames * (rate / 50 / multiplier * multiplier) : raised.Frames(music::Duration(-1));
+  return music::NewStream(rate, length, info_.Format,
+                          [this, self = shared_from_this(), song, rate] {
+                            return std::make_unique<Renderer>(*this, song, rate);
+                          });
+}
+
+void init() {
+  using namespace std::string_literals;
+  music::Register({.Name = "ahx",
+                   .Description = "Amiga AHX module (Abyss' Highest eXperience)",
+                   .Extensions = {".ahx", ".thx"},
+                   .Prefixes = {"ahx.", "thx."},
+                   .Magic = {"THX\0"s, "THX\1", "THX\2"},
+                   .Open = open});
+  music::Register({.Name = "hvl",
+                   .Description = "HivelyTracker module",
+                   .Extensions = {".hvl"},
+                   .Prefixes = {"hvl."},
+                   .Magic = {"HVL\0"s, "HVL\1"},
+                   .Open = open});
+}
+
+}  // namespace zerovura::hvl
