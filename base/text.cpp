@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cctype>
+#include <charconv>
 #include <cstring>
 
 namespace base {
@@ -20,8 +21,10 @@ std::string cleanutf8(std::string_view text) {
   std::string clean;
   for (bool wasbad = false; !text.empty();) {
     Decoded d = decoderune(text);
-    if (d.valid) clean.append(text.substr(0, d.length));
-    else if (!wasbad) appendrune(clean, kBadRune);
+    if (d.valid)
+      clean.append(text.substr(0, d.length));
+    else if (!wasbad)
+      appendrune(clean, kBadRune);
     wasbad = !d.valid;
     text.remove_prefix(d.length);
   }
@@ -33,12 +36,14 @@ namespace {
 // Characters without a picture of their own: separators other than the space,
 // controls, formatting marks, private use and values that name no character.
 bool printable(Rune r) {
-  struct Range { Rune from, to; };
+  struct Range {
+    Rune from, to;
+  };
   static constexpr Range hidden[] = {
-      {0x00, 0x1F},     {0x7F, 0xA0},     {0xAD, 0xAD},     {0x061C, 0x061C}, {0x1680, 0x1680},
-      {0x180E, 0x180E}, {0x2000, 0x200F}, {0x2028, 0x202F}, {0x205F, 0x206F}, {0x3000, 0x3000},
-      {0xE000, 0xF8FF}, {0xFDD0, 0xFDEF}, {0xFEFF, 0xFEFF}, {0xFFF0, 0xFFFB}, {0xFFFE, 0xFFFF},
-      {0xE0000, 0x10FFFF}};
+      {0x00, 0x1F},     {0x7F, 0xA0},     {0xAD, 0xAD},     {0x061C, 0x061C},
+      {0x1680, 0x1680}, {0x180E, 0x180E}, {0x2000, 0x200F}, {0x2028, 0x202F},
+      {0x205F, 0x206F}, {0x3000, 0x3000}, {0xE000, 0xF8FF}, {0xFDD0, 0xFDEF},
+      {0xFEFF, 0xFEFF}, {0xFFF0, 0xFFFB}, {0xFFFE, 0xFFFF}, {0xE0000, 0x10FFFF}};
   for (Range range : hidden)
     if (r >= range.from && r <= range.to) return false;
   return (r & 0xFFFE) != 0xFFFE;
@@ -65,6 +70,11 @@ std::string quote(std::string_view text) {
     }
   }
   return out += '"';
+}
+
+std::string shortest(double value) {
+  char buf[32];
+  return {buf, std::to_chars(buf, std::end(buf), value, std::chars_format::general).ptr};
 }
 
 std::string hosterror(int error) {

@@ -26,6 +26,9 @@ std::string cleanutf8(std::string_view text);  // each run of bad bytes becomes 
 // control and invalid bytes as \xNN, unprintable characters as \uNNNN.
 std::string quote(std::string_view text);
 
+// The shortest form that reads as the same number: 0.5, 44100, 1e+30.
+std::string shortest(double value);
+
 // What the host says of errno, as our messages have it: with a small first letter.
 std::string hosterror(int error);
 

@@ -40,6 +40,7 @@ TEST(Quote, ShowsWhatCannotBeSeen) {
   EXPECT_EQ(quote("a\"b\\c\n\x01\x7F\xFF"), R"("a\"b\\c\n\x01\x7f\xff")");
   EXPECT_EQ(quote("é\u00a0\u200b\U000E0001"), R"("é\u00a0\u200b\U000e0001")");
   EXPECT_EQ(quote("a\0b"sv), R"("a\x00b")");
+  EXPECT_EQ(shortest(0.1) + " " + shortest(44100) + " " + shortest(2.5e7), "0.1 44100 2.5e+07");
 }
 
 TEST(Words, AreSeparatedByAnyWhiteSpace) {
