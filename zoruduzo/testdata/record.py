@@ -38,6 +38,22 @@ EXACT = {
     "s16.flac": "$ffmpeg -i $tone -c:a flac -sample_fmt s16 -frame_size 64 -metadata_header_padding 0 $out",
     "s24.flac": "$ffmpeg -i $tone -c:a flac -frame_size 96 -compression_level 12 -metadata_header_padding 0 $out",
     "surround.flac": "$ffmpeg -i $surround -c:a flac -sample_fmt s16 -frame_size 50 -metadata_header_padding 0 $out",
+    "s24.aiff": "$ffmpeg -i $tone -c:a pcm_s24be $out",
+    "sowt.aiff": "$ffmpeg -i $tone -c:a pcm_s16le $out",
+    "f64.aiff": "$ffmpeg -i $tone -c:a pcm_f64be $out",
+    "alaw.aiff": "$ffmpeg -i $tone -c:a pcm_alaw $out",
+    "s8.aiff": "sox $tone -b 8 $out",
+    "s16.au": "$ffmpeg -i $tone -c:a pcm_s16be $out",
+    "f32.au": "$ffmpeg -i $tone -c:a pcm_f32be $out",
+    "mulaw.au": "$ffmpeg -i $tone -c:a pcm_mulaw $out",
+    "s24.caf": "$ffmpeg -i $tone -c:a pcm_s24be $out",
+    "s32le.caf": "$ffmpeg -i $tone -c:a pcm_s32le $out",
+    "f32.caf": "$ffmpeg -i $tone -c:a pcm_f32be $out",
+    "mulaw.caf": "$ffmpeg -i $tone -c:a pcm_mulaw $out",
+    "surround.caf": "$ffmpeg -i $surround -c:a pcm_s16be $out",
+    "u8.voc": "sox $tone -b 8 -e unsigned-integer -c 1 $out",
+    "s16.voc": "sox $tone -b 16 $out",
+    "alaw.voc": "$ffmpeg -i $tone -c:a pcm_alaw $out",
 }
 
 NEAR = {
