@@ -11,20 +11,12 @@
 // Lock order: the device's lock, then a conversation's. The streams are used
 // without a lock, since they block.
 
-#include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
-#include <sys/wait.h>
-extern "C" {  // which glibc 2.36 leaves out
-#include <sys/pidfd.h>
-}
 
-#include <cerrno>
-#include <csignal>
 #include <deque>
 #include <mutex>
 
-#include "base/text.h"
+#include "base/process.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/hostfile.h"
@@ -45,83 +37,33 @@ static int fileof(const Chan& c) { return int(c.Qid.Path & ((1 << kNumbershift) 
 // ---- The host's side ----
 
 namespace {
-// A program that was started. If nobody has waited for it, it ends with this.
-class Program {
- public:
-  explicit Program(pid_t pid) : pid_(pid), fd_(pidfd_open(pid, 0)) {}
-  explicit operator bool() const { return fd_ >= 0; }  // false, with errno: out of our control
-  ~Program() {
-    if (pid_ == 0) return;
-    ::kill(pid_, SIGKILL);
-    waitpid(pid_, nullptr, 0);
-  }
-  bool kill() { return pidfd_send_signal(fd_, SIGKILL, nullptr, 0) == 0; }
-  std::string wait();
-
- private:
-  pid_t pid_;  // 0 once it is gone
-  const Fd fd_;
-};
-
+using Program = std::shared_ptr<base::Process>;
 enum { Stdin, Stdout, Stderr };
 using Streams = std::array<std::shared_ptr<Hostfile>, 3>;
 }  // namespace
 
-// How the program has ended, as the wait file tells it.
-std::string Program::wait() {
+// Waits for the end of a program, and tells it as the wait file does.
+static std::string ending(base::Process& program) {
   try {
-    Hostwait(fd_, POLLIN);
+    Hostwait(program.ended(), POLLIN);
   } catch (const Kerror& e) {
     Iprint("XXX {}\n", e.Text);
-    kill();
+    program.kill();
   }
-  int status;
-  const pid_t pid = std::exchange(pid_, 0);
-  if (waitpid(pid, &status, 0) < 0)
-    return Kstrcpy("0 0 0 0 " + quote(base::hosterror(errno)), ERRMAX);
-  int code = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-  return fmt::format("{} 0 0 0 '{}'", pid, code ? fmt::format("exit: {}", code) : "");
+  const auto code = program.wait();
+  if (!code) return Kstrcpy("0 0 0 0 " + quote(code.err().text()), ERRMAX);
+  return fmt::format("{} 0 0 0 '{}'", program.pid(), *code ? fmt::format("exit: {}", *code) : "");
 }
 
 // Starts a program in a directory, with pipes for its streams.
-static std::shared_ptr<Program> Oscmd(std::span<const std::string> args, const std::string& dir,
-                                      Streams& streams) {
-  Fd ours[3], theirs[3];
-  for (int i : {Stdin, Stdout, Stderr}) {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) < 0) Oserror(errno);
-    ours[i] = Fd(ends[i == Stdin]);
-    theirs[i] = Fd(ends[i != Stdin]);
-  }
-
-  std::vector<char*> argv;
-  for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
-  argv.push_back(nullptr);
-
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addchdir_np(&files, dir.c_str());
-  for (int i : {Stdin, Stdout, Stderr}) posix_spawn_file_actions_adddup2(&files, theirs[i], i);
-  posix_spawnattr_t attr;
-  posix_spawnattr_init(&attr);
-  sigset_t none, defaults;
-  sigemptyset(&none);
-  sigemptyset(&defaults);
-  sigaddset(&defaults, SIGPIPE);  // the kernel ignores it
-  posix_spawnattr_setsigmask(&attr, &none);
-  posix_spawnattr_setsigdefault(&attr, &defaults);
-  posix_spawnattr_setflags(&attr, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  pid_t pid;
-  int error = posix_spawnp(&pid, argv[0], &files, &attr, argv.data(), environ);
-  posix_spawnattr_destroy(&attr);
-  posix_spawn_file_actions_destroy(&files);
-  if (error) Oserror(error);
-
-  auto program = std::make_shared<Program>(pid);
-  if (!*program) Oserror(errno);
-  for (int i : {Stdin, Stdout, Stderr}) streams[i] = std::make_shared<Hostfile>(std::move(ours[i]));
-  return program;
+static Program Oscmd(std::span<const std::string> args, const std::string& dir, Streams& streams) {
+  auto started = base::Process::start({args.begin(), args.end()}, dir);
+  if (!started) Error(started.err().text());
+  base::Process& program = **started;
+  streams[Stdin] = std::make_shared<Hostfile>(std::move(program.in));
+  streams[Stdout] = std::make_shared<Hostfile>(std::move(program.out));
+  streams[Stderr] = std::make_shared<Hostfile>(std::move(program.err));
+  return std::move(*started);
 }
 
 // ---- Conversations ----
@@ -147,7 +89,7 @@ struct CmdConv : Session {
   QLock L;            // guards the rest
   int Inuse = 0;      // open files
   int Count[3] = {};  // those that use each stream
-  std::shared_ptr<Program> Child;
+  Program Child;
 };
 }  // namespace
 
@@ -183,8 +125,8 @@ static CmdConv& cmdclone() {
 }
 
 // Waits for a conversation's program and passes on how it ended.
-static void cmdproc(CmdConv& c, Program& program) {
-  std::string status = program.wait();
+static void cmdproc(CmdConv& c, base::Process& program) {
+  std::string status = ending(program);
   std::lock_guard lock(c.L);
   c.Child.reset();
   if (c.Inuse == 0) return closeconv(c);

@@ -1,33 +1,13 @@
 // Open files, pipes and sockets of the host.
 #pragma once
 
-#include <unistd.h>
-
-#include <utility>
-
+#include "base/fd.h"
 #include "pkg/kern/lock.h"
 #include "pkg/kern/qio.h"
 
 namespace kern {
 
-// Owns a descriptor, or none (-1).
-class Fd {
- public:
-  explicit Fd(int fd = -1) : fd_(fd) {}
-  Fd(Fd&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
-  Fd& operator=(Fd&& other) noexcept {
-    std::swap(fd_, other.fd_);
-    return *this;
-  }
-  ~Fd() {
-    if (fd_ >= 0) close(fd_);
-  }
-  operator int() const { return fd_; }
-  int release() { return std::exchange(fd_, -1); }
-
- private:
-  int fd_;
-};
+using base::Fd;
 
 // An open file that any number of kernel processes read and write at once. One
 // that has to wait for the host, at a pipe, a socket or a terminal, waits in
