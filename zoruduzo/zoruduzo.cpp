@@ -5,7 +5,15 @@
 
 // In the order in which they register. `external` stays last: it takes only names that are
 // still free.
-#define FORMATS(each) each(wav) each(flac)
+// clang-format off
+#define FORMATS(each) \
+  each(wav)           \
+  each(aiff)          \
+  each(au)            \
+  each(caf)           \
+  each(voc)           \
+  each(flac)
+// clang-format on
 
 #define DECLARE(format)        \
   namespace zoruduzo::format { \
