@@ -228,6 +228,25 @@ TEST_F(ProcFiles, KillEndsADial) {
   EXPECT_EQ(get("#I/tcp/0/status"), "tcp/0 0 Closed \n");
 }
 
+TEST_F(ProcFiles, KillEndsAPhoto) {
+  static auto &asked = *new base::Event, &answered = *new base::Event;
+  struct Camera : Devicefs {
+    bool Knows(std::string_view) const override { return true; }
+    std::vector<Devicefile> Files(std::string_view) override { return {{"cam0.jpg", 0444}}; }
+    base::Result<std::shared_ptr<Devicehandle>> Open(std::string_view, int) override {
+      asked.set();
+      answered.wait();
+      return base::Err("camera timed out");
+    }
+  };
+  Setdevicefs(std::make_shared<Camera>());
+  Running p = start({"scenes", "blockedphoto"});
+  asked.wait();
+  end(p);
+  answered.set();
+  Setdevicefs(nullptr);
+}
+
 TEST_F(ProcFiles, CanBeReadWhileProcessesComeAndGo) {
   std::atomic<bool> over = false;
   {

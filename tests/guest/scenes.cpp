@@ -404,6 +404,8 @@ void blockeddial() {
   write(open("#I/tcp/clone", ORDWR), message, n);
 }
 
+void blockedphoto() { open("#N/cam0.jpg", OREAD); }
+
 void blockedsemaphore() {
   int never = 0;
   semacquire(&never);
@@ -444,6 +446,7 @@ constexpr struct {
     {"blockedread", blockedread},
     {"blockedfile", blockedfile},
     {"blockeddial", blockeddial},
+    {"blockedphoto", blockedphoto},
     {"blockedsemaphore", blockedsemaphore},
     {"blockedsleep", blockedsleep},
     {"blockedawait", blockedawait},
