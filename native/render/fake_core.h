@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <string>
 #include <vector>
 
 #include "api/include/game_api.h"
@@ -20,6 +21,8 @@ struct FakeCore {
   std::map<uint32_t, std::vector<uint8_t>> assets;
   GameAssetInfoV1 asset_info{};  // added to the right one
   uint32_t open_assets = 0;
+  std::string sound;            // what its player was asked for
+  std::vector<uint32_t> fails;  // and how it answers, if not well, from the first call on
 };
 inline FakeCore core;
 
@@ -103,6 +106,23 @@ GameStatus game_asset_close_v1(uint64_t, uint64_t) {
   return GAME_STATUS_OK;
 }
 
+namespace game_runtime {
+inline GameStatus AskPlayer(const char* what) {
+  core.sound += what;
+  if (core.fails.empty()) return GAME_STATUS_OK;
+  const uint32_t status = core.fails.front();
+  core.fails.erase(core.fails.begin());
+  return status;
+}
+}  // namespace game_runtime
+GameStatus game_audio_service_initialize_v1(uint64_t, const char*, uint32_t) {
+  return game_runtime::AskPlayer("start ");
+}
+GameStatus game_audio_service_suspend_v1(uint64_t, uint32_t suspend) {
+  return game_runtime::AskPlayer(suspend ? "suspend " : "resume ");
+}
+GameStatus game_audio_service_reopen_v1(uint64_t) { return game_runtime::AskPlayer("reopen "); }
+
 GameStatus game_last_error(uint64_t, char*, uint32_t, uint32_t* required) {
   *required = 0;
   return GAME_STATUS_OK;
@@ -120,7 +140,4 @@ UNUSED(game_submit_input, uint64_t, const GameInputV1*, uint32_t)
 UNUSED(game_lifecycle, uint64_t, const GameLifecycleV1*)
 UNUSED(game_update, uint64_t)
 UNUSED(game_audio_events_v1, uint64_t, GameAudioEventV1*, uint32_t, uint32_t*)
-UNUSED(game_audio_service_initialize_v1, uint64_t, const char*, uint32_t)
-UNUSED(game_audio_service_suspend_v1, uint64_t, uint32_t)
-UNUSED(game_audio_service_reopen_v1, uint64_t)
 #undef UNUSED

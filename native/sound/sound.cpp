@@ -1,6 +1,7 @@
 // Sound is worth having but never worth stopping for. When the machine has no output, SDL's
 // silent driver takes its place, so that the core's player keeps its time. When the core has no
-// player, or its player fails, the host's own takes over.
+// player, or its player fails, the host's own takes over; a core's player that has lost its
+// output tries again with each change of the devices.
 //
 // Plugging in a headset makes several device events in a row; the first one is acted upon.
 
@@ -9,12 +10,13 @@
 #include <fmt/format.h>
 
 #include <string_view>
+#include <utility>
 
 #include "api/include/game_api.h"
 
 namespace game_runtime {
 
-constexpr uint64_t kDeviceChangeGuardMs = 999;
+constexpr uint64_t kDeviceChangeGuardNs = 999'000'000;
 
 bool SilentAudio() {
   SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -35,7 +37,8 @@ void Sound::Start(uint64_t game, uint64_t core_capabilities, const std::string& 
   game_ = game;
   manifest_ = manifest;
   if (!available_) return;
-  core_plays_ = core_capabilities & GAME_CAPABILITY_AUDIO_SERVICE && StartCore();
+  core_plays_ = core_has_player_ =
+      core_capabilities & GAME_CAPABILITY_AUDIO_SERVICE && StartCore();
   if (core_plays_) return;
   if (Err err = player_.Initialize(manifest_))
     fmt::print(stderr, "Audio disabled: {}\n", err.text());
@@ -59,8 +62,10 @@ bool Sound::StartCore() {
 }
 
 void Sound::Suspend(bool suspend) {
-  if (core_plays_) game_audio_service_suspend_v1(game_, suspend);
-  player_.Suspend(suspend);  // also for the day that it takes over
+  suspended_ = suspend;
+  // Both, for the day that one takes over from the other.
+  if (core_has_player_) game_audio_service_suspend_v1(game_, suspend);
+  player_.Suspend(suspend);
 }
 
 void Sound::Play(std::span<const GameAudioEventV1> sounds) {
@@ -69,21 +74,22 @@ void Sound::Play(std::span<const GameAudioEventV1> sounds) {
 }
 
 void Sound::DeviceChanged(const SDL_AudioDeviceEvent& event) {
-  uint64_t now = SDL_GetTicks();
-  if (event.recording || (last_change_ms_ && now - last_change_ms_ <= kDeviceChangeGuardMs)) return;
-  last_change_ms_ = now;
-
-  Err err;
-  if (core_plays_) {
-    GameStatus status = game_audio_service_reopen_v1(game_);
-    if (status == GAME_STATUS_OK) return;
-    fmt::print(stderr, "Tavric audio output unavailable (status {}): playing silently\n", status);
-    core_plays_ = false;
-    err = player_.Initialize(manifest_);
-  } else {
-    err = player_.Reopen();
+  if (event.recording || (opened_ && event.timestamp - *opened_ <= kDeviceChangeGuardNs)) return;
+  opened_.reset();
+  if (core_has_player_) {
+    const GameStatus status = game_audio_service_reopen_v1(game_);
+    core_plays_ = status == GAME_STATUS_OK;
+    if (!core_plays_)
+      fmt::print(stderr, "Tavric audio output unavailable (status {}): playing silently\n", status);
   }
-  if (err) fmt::print(stderr, "Audio output unavailable: {}\n", err.text());
+  if (core_plays_) {
+    player_.Shutdown();
+    player_.Suspend(suspended_);
+  } else if (Err err = core_has_player_ ? player_.Initialize(manifest_) : player_.Reopen()) {
+    fmt::print(stderr, "Audio output unavailable: {}\n", err.text());
+    return;
+  }
+  opened_ = event.timestamp;
 }
 
 }  // namespace game_runtime

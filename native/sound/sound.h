@@ -7,6 +7,7 @@
 #include <SDL3/SDL.h>
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -30,11 +31,13 @@ class Sound {
   bool StartCore();
 
   bool available_ = false;
-  bool core_plays_ = false;
+  bool core_has_player_ = false;
+  bool core_plays_ = false;  // and that has an output
+  bool suspended_ = false;
   uint64_t game_ = 0;
   std::string manifest_;
-  AudioService player_;          // plays when the core does not
-  uint64_t last_change_ms_ = 0;  // 0: none yet
+  AudioService player_;             // plays when the core does not
+  std::optional<uint64_t> opened_;  // when the devices had changed, in SDL's nanoseconds
 };
 
 }  // namespace game_runtime

@@ -40,6 +40,7 @@ struct Playing {
   std::mutex mu;
   std::shared_ptr<zoruduzo::player::Output> out;  // none: there is no sound
   std::shared_ptr<audio::Stream> stream;          // while the device is open
+  std::shared_ptr<audio::Stream> last;            // plays out after that
   bool suspended = false;
   int speed = 44100;
   kern::Volume volume{100, 100};
@@ -99,16 +100,16 @@ void audiodevopen() {
   p.carry.clear();
 }
 
-// The stream stays where Installaudioout finds it until it is silent.
+// Until its last sound is heard only Installaudioout can end the stream.
 void audiodevclose() {
   stoprecording();
   Playing& p = playing();
   std::unique_lock lock(p.mu);
-  const auto stream = p.stream;
+  const auto last = p.last = std::exchange(p.stream, nullptr);
   lock.unlock();
-  if (stream) stream->Drain(kDrain, kTail);
+  if (last) last->Drain(kDrain, kTail);
   lock.lock();
-  p.stream = nullptr;
+  p.last = nullptr;
 }
 
 std::vector<float> tofloat(std::span<const uint8_t> bytes, kern::Volume volume) {
@@ -247,7 +248,8 @@ void Installaudioout(std::shared_ptr<zoruduzo::player::Output> out) {
   std::lock_guard lock(p.mu);
   p.out = std::move(out);
   if (!p.out) {
-    if (p.stream) p.stream->Close();
+    for (const auto& stream : {p.stream, p.last})
+      if (stream) stream->Close();
     return;
   }
   kern::Audiodevopen = audiodevopen;

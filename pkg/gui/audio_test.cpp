@@ -94,6 +94,25 @@ TEST_F(Sound, WaitsWhileTheHostIsSuspended) {
   ok(Sysclose(fd));
 }
 
+// The host's device changes while a guest's last sound is still being played.
+TEST_F(Sound, GoesOnAfterAChangeInItsLastMoment) {
+  output->frozen = true;
+  const int64_t fd = ok(Sysopen("#A/audio", OWRITE));
+  ok(Syswrite(fd, bytes(pcm({16384, 16384}))));
+  {
+    Process closer([&] { ok(Sysclose(fd)); });
+    size_t before;
+    do {  // until the closing has begun
+      before = output->devices.size();
+      ASSERT_EQ(gui::Audioreopen().text(), "");
+    } while (output->devices.size() > before);
+    output->devices.back()->frozen = false;
+  }
+  output->frozen = false;
+  put("#A/audio", pcm({8192, 8192}));
+  EXPECT_EQ(played(), (std::vector<float>{0.25, 0.25}));
+}
+
 // The host ends its sound while a guest plays.
 TEST_F(Sound, EndsAtOnce) {
   gui::Installaudioout(std::make_shared<zoruduzo::player::sdl3::Output>());
