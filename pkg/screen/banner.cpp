@@ -17,10 +17,10 @@ constexpr float kText = 15, kPad = 16, kTop = 12, kHeight = 34;  // points
 
 // As wide as its text, or as `room` where there is some.
 RGBA renderbanner(std::string_view text, int64_t room, float d) {
-  const int size = int(kText * d + 0.5f);
+  const int size = int(topixels(kText, d));
   const int64_t pad = 2 * int64_t(kPad * d), natural = pad + textwidth(text, size);
   const int64_t w = room > 0 ? std::min(room, natural) : natural;
-  RGBA img(w, int64_t(kHeight * d + 0.5f));
+  RGBA img(w, topixels(kHeight, d));
   painter p(img);
   p.roundrect(img.bounds(), float(img.h) / 2, colourpal.banner);
   p.label(img.bounds(), text, labelfits(text, size, std::max<int64_t>(w - pad, 1)), white);

@@ -76,7 +76,7 @@ void drawbutton(painter& p, const layout& l, const button& b, const chrome& ch) 
   const float d = l.in.density;
   const bool key = b.c == ctlBarKey, onbar = key || draw::Rectinrect(b.r, l.bar);
   p.rect(b.r, onbar ? colourpal.bar : colourpal.strip);
-  const Rectangle r = onbar ? draw::Insetrect(b.r, int64_t(1.5f * d + 0.5f)) : b.r;
+  const Rectangle r = onbar ? draw::Insetrect(b.r, topixels(1.5f, d)) : b.r;
 
   const bool on = lit(ch, b);
   const colour label = on ? colourpal.labelLit : colourpal.label;

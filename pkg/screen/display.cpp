@@ -32,8 +32,11 @@ bool touchdevice() { return kPhone || TouchDevice; }
 
 // Android reports a density of 1 for windows that it scales.
 static float windowdensity(float density, float scale) {
-  return kAndroid ? std::max(density, scale) : density;
+  return std::min(kAndroid ? std::max(density, scale) : density, maxdensity);
 }
+
+// All that is drawn over the window is as large as this.
+static int64_t windowside(uint32_t pixels) { return std::min<int64_t>(pixels, maxpixels); }
 
 // ---- Making ----
 
@@ -54,8 +57,8 @@ Display* Current() {
 
 std::unique_ptr<Display> NewDisplay(runtime::Host& host, const runtime::HostConfig& cfg) {
   auto d = std::make_unique<Display>(host);
-  d->pixelw = cfg.PixelWidth;
-  d->pixelh = cfg.PixelHeight;
+  d->pixelw = windowside(cfg.PixelWidth);
+  d->pixelh = windowside(cfg.PixelHeight);
   d->displaysize = {cfg.DisplayWidth, cfg.DisplayHeight};
   if (float density = windowdensity(cfg.PixelDensity, cfg.DisplayScale); density > 0)
     d->density = density;
@@ -120,8 +123,8 @@ bool Display::recordmetrics(const runtime::RawInput& e) {
   if (e.Kind != runtime::RawWindowResized && e.Kind != runtime::RawDisplayScale) return false;
   std::lock_guard lock(mu);
   if (e.Width && e.Height) {
-    pixelw = e.Width;
-    pixelh = e.Height;
+    pixelw = windowside(e.Width);
+    pixelh = windowside(e.Height);
   }
   if (e.PixelDensity > 0) density = windowdensity(e.PixelDensity, e.DisplayScale);
   return true;

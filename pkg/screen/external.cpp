@@ -153,12 +153,12 @@ void screen::paintcursorlocked() {
 
 void drawtrackpad(painter& p, const layout& l) {
   const float d = l.in.density;
-  const Rectangle r = draw::Insetrect(l.screen, int64_t(8 * d + 0.5f));
+  const Rectangle r = draw::Insetrect(l.screen, topixels(8, d));
   if (Dx(r) <= 0 || Dy(r) <= 0) return;
-  const auto radius = float(int64_t(14 * d + 0.5f)), line = float(int64_t(d + 0.5f));
+  const auto radius = float(topixels(14, d)), line = float(topixels(1, d));
   p.roundrect(r, radius, colourpal.trackpadFill);
   p.roundframe(r, radius, line, colourpal.trackpadEdge);
-  p.label(r, "Trackpad: the screen is on the external display", int(15 * d + 0.5f),
+  p.label(r, "Trackpad: the screen is on the external display", int(topixels(15, d)),
           colourpal.trackpadLabel);
 }
 

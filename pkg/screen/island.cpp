@@ -30,7 +30,6 @@ constexpr float kTargetLen = 140;
 constexpr float kPillW = 360, kPillH = 215, kSideW = 230, kSideH = 142, kPillGap = 6;
 
 int64_t nearest(double v) { return std::llround(v); }
-int64_t pt(float v, float d) { return int64_t(v * d + 0.5f); }
 bool empty(const Rectangle& r) { return Dx(r) <= 0 || Dy(r) <= 0; }
 float radius(const Rectangle& r) { return float(std::min(Dx(r), Dy(r))) / 2; }
 
@@ -74,7 +73,7 @@ struct Finder {
   const layoutin& in = l.in;
 
   int64_t px(float v) const { return nearest(double(v) * in.density); }
-  int64_t pt(float v) const { return screen::pt(v, in.density); }
+  int64_t pt(float v) const { return in.pt(v); }
 
   std::vector<island> find() const;
   std::optional<island> edge() const;  // above or below the screen
@@ -223,7 +222,7 @@ std::vector<island> islands(const layout& l) {
 
 Rectangle covertile(const layout& l, int64_t x0, int64_t w) {
   const layoutin& in = l.in;
-  auto pt = [&](float v) { return screen::pt(v, in.density); };
+  auto pt = [&](float v) { return in.pt(v); };
   int64_t b = std::max(pt(44), std::min(pt(52), w - pt(12))), top = in.ph;
   for (const button& other : l.buttons) {
     if (other.c == ctlBarKey || empty(other.r) ||
@@ -277,9 +276,9 @@ void drawsliver(painter& p, const island& is, const viewport& v, float d) {
 void drawtile(painter& p, const island& is, const viewport& v, float d) {
   p.rect(is.r, colourpal.strip);
   p.roundrect(is.r, 9 * d, colourpal.face);
-  const Rectangle edge = fitin(Insetrect(is.r, pt(5, d)), v.size);
+  const Rectangle edge = fitin(Insetrect(is.r, topixels(5, d)), v.size);
   if (empty(edge)) return;
-  const Rectangle map = Insetrect(edge, pt(1, d));
+  const Rectangle map = Insetrect(edge, topixels(1, d));
   p.roundrect(edge, 2 * d, colourpal.mapEdge);
   p.roundrect(map, 1.5f * d, colourpal.mapFill);
   if (!v.pannable()) return;

@@ -60,17 +60,16 @@ Event keyevent(bool down, uint32_t key, uint16_t mod, bool repeat = false) {
 
 std::vector<ctl> barlayout(const layoutin& in, const Rectangle& bar, std::vector<ctl> extra,
                            std::vector<button>& out) {
-  auto pt = [&](float v) { return int64_t(v * in.density + 0.5f); };
-  const int64_t ew = pt(47);
+  const int64_t ew = in.pt(47);
   auto share = [&] { return (draw::Dx(bar) - ew * std::ssize(extra)) / kKeys; };
   std::vector<ctl> left;
-  while (!extra.empty() && share() < pt(32)) {
+  while (!extra.empty() && share() < in.pt(32)) {
     left.insert(left.begin(), extra.back());
     extra.pop_back();
   }
 
   int64_t x = bar.Min.X;
-  const int64_t width = std::min(share(), pt(64));
+  const int64_t width = std::min(share(), in.pt(64));
   auto place = [&](const barkey& key) {
     out.push_back({ctlBarKey, draw::Rect(x, bar.Min.Y, x + width, bar.Max.Y), key});
     x += width;

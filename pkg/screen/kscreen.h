@@ -116,6 +116,7 @@ struct screen {
   touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
   std::optional<remotemachine> rm;  // since the first use of the remote control
   std::optional<tvmenu> tvm;        // the television's menu and keyboard, while they are open
+  bool menuchanged = false;         // and is to be painted
   std::optional<tvkeyboard> tvk;
   int64_t tvkbdtop = 0;      // the keyboard's upper edge, 0 without it
   std::optional<Vec> swipe;  // where the remote's finger was when it last moved a highlight
@@ -229,7 +230,8 @@ struct screen {
 
   // ---- tvmenu.cpp ----
   void openmenu();
-  void drawmenu();
+  void drawmenu();   // soon, on the queue's task:
+  void paintmenu();  // takes inmu
   void menuremote(const runtime::RemoteEvent& event);
   void menuact(tvaction action);
 

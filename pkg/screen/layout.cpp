@@ -70,7 +70,7 @@ class Maker {
   layout make();
 
  private:
-  int64_t pt(float v) const { return int64_t(v * l.in.density + 0.5f); }
+  int64_t pt(float v) const { return l.in.pt(v); }
   int64_t slotsize(const Strip& s) const {
     return std::max(pt(kMinButton), std::min(pt(kMaxButton), s.thick - pt(12)));
   }

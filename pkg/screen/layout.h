@@ -14,6 +14,9 @@ namespace screen {
 using draw::Point;
 using draw::Rectangle;
 
+// So many points in pixels, of which there are `density` in a point.
+constexpr int64_t topixels(float points, float density) { return int64_t(points * density + 0.5f); }
+
 struct layoutin {
   int64_t pw = 0, ph = 0;  // the window
   float density = 1;       // pixels in a point
@@ -25,6 +28,8 @@ struct layoutin {
   bool cover = false;      // a phone's small outer screen
   bool chrome = false;     // with buttons
   int page = 0;            // of the key bar
+
+  int64_t pt(float points) const { return topixels(points, density); }
 };
 
 // What a button, or a finger on one, does.

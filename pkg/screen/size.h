@@ -19,6 +19,9 @@ constexpr bool screensize(Point p) {
 
 // The window, in its units. Far larger ones end the program on some systems.
 inline constexpr int64_t minwindow = 64, maxwindow = 16384;
+// What is believed of a host's window: pixels to a side, and in a unit.
+inline constexpr int64_t maxpixels = 16384;
+inline constexpr float maxdensity = 16;
 // The one that shows a kernel screen with f window pixels a kernel pixel.
 Point windowsize(Point kernel, float f, float density);
 

@@ -110,7 +110,7 @@ void screen::showpointer(double x, double y) {
 
 RGBA renderbadge(uint8_t button, bool latched, float density) {
   constexpr colour dark{0x12, 0x14, 0x16, 255}, light{0xF6, 0xF7, 0xF5, 255};
-  const int64_t side = int64_t(22 * density + 0.5f);
+  const int64_t side = topixels(22, density);
   RGBA img(side, side);
   painter p(img);
   p.roundrect(img.bounds(), 6 * density, latched ? dark : light);

@@ -107,6 +107,7 @@ TEST_F(TvTest, AReleaseGoesWhereItsPressWent) {
 TEST_F(TvTest, TheMenuOpensAndClosesTheKeyboard) {
   hold(RemoteMenu);
   EXPECT_EQ(s.tvm->entries(), List{"Keyboard"});
+  calls();
   EXPECT_EQ(shown(display->menu).DestW, 800);
   press(RemoteDown);
   press(RemotePlayPause);
@@ -127,6 +128,35 @@ TEST_F(TvTest, TheMenuOpensAndClosesTheKeyboard) {
   openkeyboard();
   press(RemoteMenu);  // back
   EXPECT_FALSE(s.tvk);
+}
+
+// However large the host says that its window is, its thread does not paint the menu.
+TEST_F(TvTest, TheMenuIsPaintedElsewhere) {
+  const RawInput absurd{.Kind = RawWindowResized,
+                        .Width = 0xFFFFFFFF,
+                        .Height = 600,
+                        .PixelDensity = 1e30f,
+                        .DisplayScale = 1};
+  display->HandleRawInput({&absurd, 1});
+  EXPECT_EQ(display->metrics().pw, 16384);
+
+  base::Event go;
+  s.q.push([&](Kernel&) { go.wait(); });
+  hold(RemoteMenu);
+  press(RemoteDown, 10);
+  EXPECT_EQ(shown(display->menu).Flags, 0u);
+  go.set();
+  calls();
+  const FramebufferInfo menu = shown(display->menu);
+  EXPECT_EQ(menu.Flags, uint32_t(FramebufferVisible));
+  EXPECT_EQ(menu.DestW, 16384);
+  EXPECT_LE(menu.Width, 4096);
+
+  // Closed before it was painted, it does not come back.
+  press(RemoteDown);
+  press(RemoteMenu);
+  calls();
+  EXPECT_EQ(shown(display->menu).Flags, 0u);
 }
 
 TEST_F(TvTest, ASessionEndsOnlyAfterAQuestion) {

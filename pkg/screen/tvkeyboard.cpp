@@ -156,8 +156,8 @@ void tvkeyboard::move(RemoteButton arrow) {
 
 RGBA renderkbd(const tvkeyboard& k, sticky ctrl, sticky alt, int64_t w, int64_t h, float density) {
   constexpr colour locked{61, 94, 89, 255};
-  const int64_t gap = int64_t(0.5f + tvkbdGap * density);
-  const int64_t height = int64_t(tvkbdKey * density + 0.5f);
+  const int64_t gap = topixels(tvkbdGap, density);
+  const int64_t height = topixels(tvkbdKey, density);
   auto state = [&](const tvkey& key) {
     if (!key.mod) return stickyOff;
     return key.mod == ModLShift ? k.shift : key.mod == ModLCtrl ? ctrl : alt;
@@ -190,7 +190,7 @@ RGBA renderkbd(const tvkeyboard& k, sticky ctrl, sticky alt, int64_t w, int64_t 
 
 Rectangle screen::tvkbdrect() const {
   Rectangle r = tvsafe();
-  r.Min.Y = r.Max.Y - int64_t(tvkbdHeight * d.metrics().density + 0.5f);
+  r.Min.Y = r.Max.Y - topixels(tvkbdHeight, d.metrics().density);
   return r;
 }
 

@@ -1,5 +1,9 @@
 // The menu is worked by arrows or swipes and select. It is made anew each time it opens, so
 // it always begins with its first entry.
+//
+// It covers the whole window, and painting that takes longer than the host's thread has. So
+// the queue's task does it, without the screen's lock, from a copy of the menu as it is then.
+// On a window larger than 4K the picture is coarser.
 
 #include "pkg/screen/tvmenu.h"
 
@@ -13,6 +17,7 @@ using draw::Rect;
 using namespace runtime;
 
 static constexpr int32_t kMenuLayer = 5;
+static constexpr int64_t kMenuSide = 4096;  // pixels
 
 std::string tvmenu::title() const {
   return confirm < 0 ? "pellago" : items[size_t(confirm)].question;
@@ -57,7 +62,7 @@ tvaction tvmenu::press(RemoteButton button) {
 
 void drawcard(painter& p, const Rectangle& r, float density) {
   p.roundrect(r, 16 * density, menuEdge);
-  p.roundrect(draw::Insetrect(r, int64_t(0.5f + density)), 15 * density, menuCard);
+  p.roundrect(draw::Insetrect(r, topixels(1, density)), 15 * density, menuCard);
 }
 
 void drawentry(painter& p, const Rectangle& r, std::string_view label, int size, bool highlighted,
@@ -67,7 +72,7 @@ void drawentry(painter& p, const Rectangle& r, std::string_view label, int size,
 }
 
 RGBA rendermenu(const tvmenu& menu, int64_t pw, int64_t ph, float density) {
-  auto pt = [density](float v) { return int64_t(v * density + 0.5f); };
+  auto pt = [density](float v) { return topixels(v, density); };
   const int64_t width = pt(520), margin = pt(32), entry = pt(56), gap = pt(14), title = pt(40);
   const std::vector<std::string> entries = menu.entries();
   const int64_t height = title + std::ssize(entries) * (entry + gap) + 2 * margin;
@@ -105,9 +110,25 @@ void screen::openmenu() {
 }
 
 void screen::drawmenu() {
+  if (!std::exchange(menuchanged, true)) q.push([this](Kernel&) { paintmenu(); });
+}
+
+void screen::paintmenu() {
+  std::optional<tvmenu> menu;
+  {
+    std::lock_guard lock(inmu);
+    menuchanged = false;
+    menu = tvm;
+  }
   const auto [pw, ph, density] = d.metrics();
-  if (!tvm || pw <= 0 || ph <= 0) return;
-  show(d.menu, rendermenu(*tvm, pw, ph, density), kMenuLayer, 0, 0);
+  if (!menu || pw <= 0 || ph <= 0) return;
+  const int64_t coarse = 1 + (std::max(pw, ph) - 1) / kMenuSide;
+  const RGBA img = rendermenu(*menu, pw / coarse, ph / coarse, density / float(coarse));
+  d.menu.Resize(img.w, img.h);
+  copyrgba(d.menu, img, img.bounds());
+
+  std::lock_guard lock(inmu);
+  if (tvm) d.menu.SetPlacement(FramebufferVisible, kMenuLayer, 0, 0, float(pw), float(ph));
 }
 
 void screen::menuremote(const RemoteEvent& e) {
