@@ -29,7 +29,8 @@ enum Mod : uint16_t {
   ModRightAlt = 0x0200,
   ModGui = 0x0C00,
   ModNum = 0x1000,
-  ModAltGr = 0x4200,  // Mode or right Alt
+  ModMode = 0x4000,                  // AltGr where the layout has one
+  ModAltGr = ModMode | ModRightAlt,
 };
 
 enum Scancode : uint32_t {
@@ -56,9 +57,10 @@ constexpr Special special[] = {
     {0x40000101, Kaltgr}, {0x40000106, Kpause}, {0x4000010B, Ksfwd}, {0x4000010C, Ksbwd}, {0x4000010F, Kpause},
 };
 
-// The number pad without Num Lock, from 1 to the period.
-constexpr uint32_t kPad = 0x40000059;
+// The number pad without Num Lock, from 1 to the period, and what its keys say.
+constexpr uint32_t kPad = 0x40000059, kPadText = 0x40000054;
 constexpr int32_t pad[] = {Kend, Kdown, Kpgdown, Kleft, 0, Kright, Khome, Kup, Kpgup, Kins, 0};
+constexpr std::string_view padtext = "/*-+\n1234567890.";
 
 bool ismodifier(int32_t rune) {
   return rune == Kalt || rune == Kshift || rune == Kctl || rune == Kcaps || rune == Kaltgr || rune == Kmod4;
@@ -67,8 +69,6 @@ bool ischaracter(uint32_t key) { return key && !(key & (kScancode | kExtended));
 
 // Whether Control makes a control character: with AltGr it is part of the layout.
 bool controls(uint16_t mod) { return (mod & ModCtl) && !(mod & ModAltGr); }
-// With Alt the host sends no text.
-bool alts(uint16_t mod) { return (mod & ModAlt) && !(mod & (0x4000 | ModCtl)); }
 
 }  // namespace
 
@@ -118,6 +118,24 @@ void input::stroke(int32_t rune, size_t times) {
   }
 }
 
+// The text that comes with a key has the layout in it, and dead keys. There is none, or it
+// says less than the key, with Control, with Alt, and with the Command key where that is a
+// modifier.
+bool input::named(uint16_t mod) const {
+  if (controls(mod)) return true;
+  if (mode_ == MouseMac) return command == CommandMod4 && (mod & ModGui);
+  return (mod & ModAlt) && !(mod & (ModCtl | ModMode));
+}
+
+// The character of a key that is named.
+static std::optional<int32_t> character(const Event& e) {
+  const bool control = controls(e.Mod);
+  if (ischaracter(e.ShiftKey) && (control || (e.Mod & ModShift))) return int32_t(e.ShiftKey);
+  if (ischaracter(e.Key)) return int32_t(e.Key);
+  if (!control && e.Key - kPadText < padtext.size()) return padtext[e.Key - kPadText];
+  return {};
+}
+
 void input::key(const Event& e) {
   const bool mac = mode_ == MouseMac, gui = e.Key == LeftGui || e.Key == RightGui;
   std::optional<int32_t> rune = Keyrune(e.Key, e.Mod, mode_);
@@ -131,18 +149,12 @@ void input::key(const Event& e) {
   if (!e.Down) return release(e.Key);
 
   if (!rune) {
-    // With Control, and with the Command key where it is a modifier, the key is what it
-    // says. Otherwise its text is.
-    const bool control = controls(e.Mod);
-    const bool commanded = mac ? command == CommandMod4 && (e.Mod & ModGui) && !control : alts(e.Mod);
-    const bool shifted = ischaracter(e.ShiftKey) && (control || (e.Mod & ModShift));
-    const uint32_t character = shifted ? e.ShiftKey : e.Key;
-    if (!control && !(commanded && ischaracter(character))) {
+    if (!named(e.Mod)) {
       pendkey_ = e.Key;
       return;
     }
-    if (!ischaracter(character)) return;
-    rune = int32_t(character);
+    rune = character(e);
+    if (!rune) return;
   }
   if (rune == 0xAD) rune = '-';  // some layouts have a soft hyphen there
   if (controls(e.Mod) && *rune <= 0x7F) *rune &= 0x1F;
@@ -173,7 +185,7 @@ void input::focuslost() {
 // ---- Text ----
 
 void input::text(const Event& e) {
-  if (controls(e.Mod) || (mode_ != MouseMac && alts(e.Mod))) return;
+  if (named(e.Mod)) return;
   clearmark();
   const uint32_t key = std::exchange(pendkey_, 0);
   std::string_view text = e.Text;

@@ -45,6 +45,7 @@ class input {
   Commandkey command;
 
  private:
+  bool named(uint16_t mod) const;  // a character is what its key says, and not the text
   void press(uint32_t key, int32_t rune);
   void release(uint32_t key);
   void stroke(int32_t rune, size_t times = 1);

@@ -104,6 +104,33 @@ TEST_F(InputTest, ControlMakesControlCharacters) {
   EXPECT_EQ(sent(), Lines{"key 40 down"});
 }
 
+// The host sends no text with Alt, which begins a compose, so the key says what it is.
+TEST_F(InputTest, AltLeavesTheCharacterToTheKey) {
+  struct {
+    Event key;
+    const char* rune;
+  } cases[] = {
+      {{.Key = SDLK_S, .ShiftKey = 'S', .Mod = SDL_KMOD_LALT}, "73"},
+      {{.Key = SDLK_S, .ShiftKey = 'S', .Mod = SDL_KMOD_LALT | SDL_KMOD_RSHIFT}, "53"},
+      {{.Key = 0xE9, .Mod = SDL_KMOD_RALT}, "e9"},
+      {{.Key = SDLK_KP_5, .Mod = SDL_KMOD_LALT | SDL_KMOD_NUM}, "35"},
+      {{.Key = SDLK_C, .ShiftKey = 'C', .Mod = SDL_KMOD_LALT | SDL_KMOD_LCTRL}, "3"},
+  };
+  for (auto& c : cases) {
+    c.key.Down = true;
+    in.key(c.key);
+    text("x", c.key.Mod);  // some hosts send it all the same
+    up(c.key.Key);
+    EXPECT_EQ(sent(), (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
+  }
+  for (uint16_t mod : {SDL_KMOD_MODE, SDL_KMOD_MODE | SDL_KMOD_LALT}) {
+    down(SDLK_Q, mod);
+    text("@", mod);
+    up(SDLK_Q);
+    EXPECT_EQ(sent(), (Lines{"key 40 down", "key 40 up"}));
+  }
+}
+
 TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
   down(SDLK_A);
   text("a");
