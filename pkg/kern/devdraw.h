@@ -22,9 +22,23 @@ inline constexpr std::string_view Enoimage = "image memory allocation failed",
                                   Enodrawscreen = "unknown id for draw screen",
                                   Enoframe = "no frame buffer";
 
-// Memory that a client makes the kernel hold. All of it together is limited, since a
-// few bytes can ask for any amount; it is given back with the last copy.
-using Held = std::shared_ptr<void>;
+// A share of the memory that clients make the kernel hold. All of it together is limited,
+// since a few bytes can ask for any amount. Any task may give its share back.
+class Held {
+ public:
+  Held() = default;  // nothing
+  Held(Held&& from) noexcept : bytes_(std::exchange(from.bytes_, 0)) {}
+  Held& operator=(Held from) noexcept {
+    std::swap(bytes_, from.bytes_);
+    return *this;
+  }
+  ~Held() { all -= bytes_; }
+
+ private:
+  friend Held hold(int64_t bytes);
+  static std::atomic<int64_t> all;
+  int64_t bytes_ = 0;
+};
 Held hold(int64_t bytes = 0);  // these, and a small record; raises Enoimage
 Held holdpixels(const Rectangle& r, uint32_t chan);
 

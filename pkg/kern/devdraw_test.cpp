@@ -499,7 +499,7 @@ TEST_F(DrawLimits, EndMessagesThatWouldTakeForEver) {
   c.draw(drawon(2, Rect(0, 0, 1, 1), 1, 1));
   Drawlogpanic = before;
 
-  // Others draw between the messages of a long write, and a note ends it.
+  // Others draw between the messages of a long write, and a note ends it at last.
   Message full = drawon(2, Rect(0, 0, 4000, 4000), 1, 1), all('v');
   for (int k = 0; k < 100000; k++) all = std::move(all) + full;
   std::atomic<bool> begun = false;
@@ -511,6 +511,34 @@ TEST_F(DrawLimits, EndMessagesThatWouldTakeForEver) {
   DrawClient other;
   for (int k = 0; k < 10; k++) other.draw(colour(1, red) + Message('f', 1));
   Procinterrupt(*painter.proc);
+}
+
+// Programs use notes as timers, and what they draw must not suffer.
+TEST_F(DrawLimits, DrawOnWhenANoteComes) {
+  DrawClient c;
+  const Rectangle large = Rect(0, 0, 3000, 3000);  // others may draw after each
+  c.draw(colour(1, red) + colour(2, green) + newimage(3, large));
+  Procinterrupt(*up);
+  c.draw(drawon(3, large, 1, 1) + drawon(3, large, 1, 1) + drawon(3, large, 2, 2));
+  takenote(*up);
+  EXPECT_EQ(c.pixel(3, 2999, 2999), 0x00FF00u);
+}
+
+// However many leave at once without reading what they have asked for.
+TEST_F(DrawLimits, GetAllRoomBack) {
+  {
+    auto leave = [] {
+      for (int k = 0; k < 300; k++) {
+        DrawClient c;
+        c.draw(newimage(1, Rect(0, 0, 9, 9)) + Message('r', 1, Rect(0, 0, 9, 9)));
+      }
+    };
+    Process a(leave), b(leave), c(leave), d(leave);
+  }
+  constexpr int64_t all = int64_t(1) << 30, record = 1024;
+  std::lock_guard lock(Drawlock);
+  EXPECT_EQ(errorof([] { drawdev::hold(all - record); }), "");
+  EXPECT_EQ(errorof([] { drawdev::hold(all - record + 1); }), "image memory allocation failed");
 }
 
 }  // namespace

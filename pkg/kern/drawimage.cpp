@@ -32,7 +32,6 @@ constexpr int64_t kRecord = 1024;                // an image, window, screen or 
 constexpr int kMostnesting = 64;
 
 struct State {
-  int64_t Held = 0;
   int Clientid = 0;  // the last one given
   std::vector<std::shared_ptr<Client>> Clients;
   std::unordered_map<std::string, std::shared_ptr<DName>> Names;
@@ -77,11 +76,14 @@ void startdraw() {
 
 // --- Limits.
 
+std::atomic<int64_t> Held::all = 0;
+
 Held hold(int64_t bytes) {
   bytes += kRecord;
-  if (bytes > kMostheld - state->Held) Error(Enoimage);
-  state->Held += bytes;
-  return Held(nullptr, [bytes](void*) { state->Held -= bytes; });
+  if (bytes > kMostheld - Held::all) Error(Enoimage);
+  Held held;
+  Held::all += held.bytes_ = bytes;
+  return held;
 }
 
 Held holdpixels(const Rectangle& r, uint32_t chan) {
@@ -195,7 +197,7 @@ std::shared_ptr<DName> findname(std::string_view name) {
 void publish(std::string_view text, int clientid, DImage& d) {
   std::string name(text.substr(0, text.find('\0')));
   if (findname(name)) Error("image name in use");
-  Held memory = clientid ? hold() : nullptr;  // the kernel's own name always has room
+  Held memory = clientid ? hold() : Held();  // the kernel's own name always has room
   std::shared_ptr<DName> record(new DName{name, clientid, &d, std::move(memory)});
   state->Names[name] = std::move(record);
   d.Published = true;
@@ -334,7 +336,7 @@ void initscreenimage() {
 
   auto image = Sharememimage(Gscreen, Gscreen->Clipr);
   if (!image) return;
-  state->Screenimage = std::make_shared<DImage>(std::move(*image), nullptr);
+  state->Screenimage = std::make_shared<DImage>(std::move(*image), Held());
 
   std::string name;
   do name = fmt::format("noborder.screen.{}", ++state->Screennameid);
