@@ -12,6 +12,7 @@
 #include "pkg/kern/consline.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
+#include "pkg/kern/hostcall.h"
 #include "pkg/kern/kern.h"
 #include "pkg/kern/print.h"
 
@@ -105,7 +106,7 @@ static void needscreen() {
 
 static int64_t readsnarf(Chan& c, Buffer buf, int64_t offset) {
   needscreen();
-  std::string now = offset == 0 ? Clipread() : std::string();
+  std::string now = offset == 0 ? Hostcall(Clipread) : std::string();
   Snarf& s = c.aux<Snarf>();
   std::scoped_lock lock(s.lk);
   if (offset == 0) s.text = std::move(now);
