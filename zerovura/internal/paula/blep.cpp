@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <complex>
+#include <cstring>
 #include <numbers>
 #include <vector>
 
@@ -71,11 +72,11 @@ void Blep::Step(float value, float ago) {
   const float place = ago * kPhases;
   const int phase = std::min(int(place), kPhases - 1);  // `ago` may have been rounded to 1
   const float fraction = place - float(phase), height = last_ - value;
-  const auto& here = (*table_)[phase];
-  const auto& next = (*table_)[phase + 1];
-  float* rest = &rest_[at_];
-  for (int tap = 0; tap < kTaps; tap++)
-    rest[tap] += (here[tap] + (next[tap] - here[tap]) * fraction) * height;
+  const Taps &here = (*table_)[phase], &next = (*table_)[phase + 1];
+  Taps rest;
+  std::memcpy(&rest, &rest_[at_], sizeof rest);
+  rest += (here + (next - here) * fraction) * height;
+  std::memcpy(&rest_[at_], &rest, sizeof rest);
   left_ = kTaps;
   last_ = value;
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 namespace zerovura::paula {
 
@@ -15,11 +16,13 @@ class Blep {
 
   // The wave goes to `value`, `ago` frames before the next one; `ago` is at most 1.
   void Step(float value, float ago);
-  // What to add to the raw value of the next frame.
-  float Next() {
-    if (left_ == 0) return 0;
-    left_--;
-    return rest_[at_++];
+  // What to add to the raw value of the next `frames` frames. Where there are fewer, the
+  // others need nothing.
+  std::span<const float> Next(size_t frames) {
+    const int count = int(std::min<size_t>(frames, left_));
+    left_ -= count;
+    at_ += count;
+    return {&rest_[at_ - count], size_t(count)};
   }
   // The value that it went to last.
   float last() const { return last_; }
@@ -29,7 +32,8 @@ class Blep {
   static constexpr int kTaps = 16;  // frames that a step needs
   static constexpr int kPhases = 16;
   // The step's rest at frame t + phase / 16, with the taps of a phase side by side.
-  using Table = std::array<std::array<float, kTaps>, kPhases + 1>;
+  typedef float Taps __attribute__((vector_size(kTaps * sizeof(float))));
+  using Table = std::array<Taps, kPhases + 1>;
   static const Table& table();
 
   const Table* table_;

@@ -63,13 +63,28 @@ void BasicVoice<Real>::edge() {
 template <class Real>
 void BasicVoice<Real>::render(std::span<float> left, std::span<float> right) {
   const float l = float(1 - Pan), r = float(Pan);
-  for (size_t i = 0; i < left.size(); i++) {
+  for (size_t i = 0; i < left.size();) {
     if (due_) fetch();
     due_ = false;
-    const float sample = sample_ + blep_.Next();
-    left[i] += sample * l;
-    right[i] += sample * r;
-    for (phase_ += now_; phase_ >= 1;) {
+
+    // The sample lasts until the phase reaches 1.
+    const Real step = now_;
+    Real phase = phase_;
+    size_t end = i;
+    do phase += step;
+    while (++end < left.size() && phase < 1);
+
+    const float sample = sample_;
+    for (float rest : blep_.Next(end - i)) {
+      left[i] += (sample + rest) * l;
+      right[i++] += (sample + rest) * r;
+    }
+    for (; i < end; i++) {
+      left[i] += sample * l;
+      right[i] += sample * r;
+    }
+
+    for (phase_ = phase; phase_ >= 1;) {
       if (due_) fetch();
       phase_ -= 1;
       edge();

@@ -33,9 +33,7 @@ TEST(Blep, RestsOfAStep) {
   auto rest = [](int entry) {
     Blep blep;
     blep.Step(-1, float(entry % 16) / 16);
-    float value = 0;
-    for (int tap = 0; tap <= entry / 16; tap++) value = blep.Next();
-    return value;
+    return blep.Next(100)[entry / 16];
   };
   const std::pair<int, double> cases[] = {{0, 1.00004768},     {8, 0.997915685},  {32, 0.736442029},
                                           {48, 0.0330797508},  {58, -0.16674221}, {64, -0.10242067},
