@@ -22,7 +22,7 @@ class Blep {
     const int count = int(std::min<size_t>(frames, left_));
     left_ -= count;
     at_ += count;
-    return {&rest_[at_ - count], size_t(count)};
+    return {rest_.data() + at_ - count, size_t(count)};
   }
   // The value that it went to last.
   float last() const { return last_; }

@@ -1,0 +1,63 @@
+// A second of sound from songs that keep their players busy: every voice plays, and notes
+// begin all the time.
+
+#include <benchmark/benchmark.h>
+
+#include "base/bytes.h"
+#include "zerovura/music/music.h"
+#include "zerovura/zerovura.h"
+#include "zoruduzo/zoruduzo.h"
+
+using base::ByteWriter;
+using namespace zerovura;
+
+// Four voices play the samples of a Future Composer module.
+static std::vector<uint8_t> fc() {
+  ByteWriter file;
+  file.text("SMOD").be<uint32_t>(13);
+  for (uint32_t offset : {0x100, 0x200, 0x300}) file.be<uint32_t>(offset).be<uint32_t>(0);
+  file.be<uint32_t>(0x400).be<uint32_t>(0).be<uint16_t>(500).be<uint16_t>(0).be<uint16_t>(500);
+  file.bytes.resize(100);
+  for (uint8_t transpose : {0, 4, 7, 12}) file.add(std::array<uint8_t, 3>{0, transpose, 0});
+  file.bytes.push_back(6);  // ticks a row
+  file.bytes.resize(0x100);
+  for (uint8_t row = 0; row < 32; row++)
+    file.add(std::array<uint8_t, 2>{uint8_t(20 + row % 12), 0});
+  file.bytes.resize(0x200);
+  file.add(std::array<uint8_t, 4>{0xE2, 0, 0, 0xE1});
+  file.bytes.resize(0x300);
+  file.add(std::array<uint8_t, 7>{1, 0, 2, 4, 0, 64, 0xE1});
+  file.bytes.resize(0x400);
+  for (int i = 0; i < 1000; i++) file.bytes.push_back(uint8_t(i * i));
+  return file.bytes;
+}
+
+// Sixteen voices of HivelyTracker, with changing squares and filters.
+static std::vector<uint8_t> hvl() {
+  ByteWriter file;
+  file.text("HVL").add(std::array<uint8_t, 13>{1, 0, 0, 0, 1, 12 << 2, 0, 32, 0, 1, 0, 50, 2});
+  for (uint8_t voice = 0; voice < 16; voice++) file.add(std::array<uint8_t, 2>{0, voice});
+  for (uint8_t step = 0; step < 32; step++)
+    file.add(std::array<uint8_t, 5>{uint8_t(20 + step % 12), 1, 0, 0, 0});
+  file.add(std::array<uint8_t, 22>{64, 4 << 3 | 5, 1, 64, 1, 64, 255, 1, 64, 0, 0,
+                                   0,  1,          0, 4,  8, 1,  31,  1, 63, 1, 1});
+  file.add(std::array<uint8_t, 5>{4, 3, 1, 0x11, 0});
+  return file.bytes;
+}
+
+static void play(benchmark::State& state, const char* name, std::vector<uint8_t> file) {
+  [[maybe_unused]] static const bool ready = (zoruduzo::init(), zerovura::init(), true);
+  for (const music::Format& format : music::All()) {
+    if (format.Name != name) continue;
+    auto song = music::OpenAs(format, std::make_shared<const std::vector<uint8_t>>(file));
+    if (!song) return state.SkipWithError(song.err().text().c_str());
+    auto stream = (*song)->Render(0, {.Length = std::chrono::hours(100)});
+    std::vector<float> block(2 * 882);
+    for (auto _ : state)
+      for (int i = 0; i < 50; i++) (*stream)->Read(block);
+  }
+}
+BENCHMARK_CAPTURE(play, fc, "fc", fc());
+BENCHMARK_CAPTURE(play, hvl, "hvl", hvl());
+
+BENCHMARK_MAIN();
