@@ -225,10 +225,15 @@ void DepthRaster::Fill(Rows rows, const C& c0, const C& c1, const C& c2, Shade s
   }
 }
 
+// All tasks share the flag, so it is written once only.
+inline void DepthRaster::Touch() {
+  if (!dirty_.load(std::memory_order_relaxed)) dirty_.store(true, std::memory_order_relaxed);
+}
+
 void DepthRaster::Write(size_t pixel, double z, uint32_t colour) {
   depth_[pixel] = float(z);
   image_[pixel] = colour;
-  dirty_.store(true, std::memory_order_relaxed);
+  Touch();
 }
 
 // Lays a colour with premultiplied alpha over the pixel.
@@ -241,7 +246,7 @@ void DepthRaster::Blend(size_t pixel, uint32_t colour) {
   }
   image_[pixel] = mixed;
   stamps_[pixel] = stamp_;
-  dirty_.store(true, std::memory_order_relaxed);
+  Touch();
 }
 
 void DepthRaster::Command(std::span<const Corner> corners, float r, float g, float b,

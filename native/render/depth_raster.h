@@ -62,6 +62,7 @@ class DepthRaster {
   void Triangles(std::span<const C> corners, Draw draw);
   template <class C, class Shade>
   void Fill(Rows rows, const C& c0, const C& c1, const C& c2, Shade shade);
+  void Touch();  // there is something in the image
   void Write(size_t pixel, double z, uint32_t colour);
   void Blend(size_t pixel, uint32_t colour);
 
