@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <string>
 #include <string_view>
 #include <type_traits>
 #include <vector>
@@ -14,6 +15,17 @@
 namespace base {
 
 static_assert(std::endian::native == std::endian::little);
+
+// The bytes of a text, and the text that bytes are: the same memory.
+inline std::span<const uint8_t> bytesof(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+inline std::span<uint8_t> bytesof(std::string& text) {
+  return {reinterpret_cast<uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view textof(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
 
 template <std::unsigned_integral T>
 constexpr T swapped(T v) {
@@ -139,9 +151,7 @@ struct ByteWriter {
     bytes.insert(bytes.end(), data.begin(), data.end());
     return *this;
   }
-  ByteWriter& text(std::string_view s) {
-    return add({reinterpret_cast<const uint8_t*>(s.data()), s.size()});
-  }
+  ByteWriter& text(std::string_view s) { return add(bytesof(s)); }
 };
 
 }  // namespace base

@@ -58,5 +58,42 @@ TEST(Words, AreTrimmedOfTheSameWhiteSpace) {
   EXPECT_EQ(trim(" \u0085"), "");
 }
 
+TEST(Number, IsTheWholeWord) {
+  EXPECT_EQ(number<int>("-12"), -12);
+  EXPECT_EQ(number<uint8_t>("ff", 16), 255);
+  EXPECT_EQ(number<double>("1.5e3"), 1500);
+  for (auto none : {"", " 1", "1 ", "1x", "+1", "x", "128"})
+    EXPECT_FALSE(number<int8_t>(none)) << none;
+  EXPECT_FALSE(number<unsigned>("-1"));
+}
+
+TEST(Strtoul, ReadsNumbersAsCDoes) {
+  struct {
+    std::string_view text;
+    uint64_t value;
+    std::string_view rest;
+    bool ok = true;
+    int base = 0;
+  } cases[] = {
+      {" \t12 34", 12, " 34"},
+      {"0x1Fg", 31, "g"},
+      {"0x", 0, "x"},
+      {"0189", 1, "89"},
+      {"-1", UINT64_MAX, ""},
+      {"-99999999999999999999x", UINT64_MAX, "x"},
+      {"18446744073709551616", UINT64_MAX, ""},
+      {" +x", 0, " +x", false},
+      {"0x1F:", 31, ":", true, 16},
+      {"089", 0x89, "", true, 16},
+      {"0x1F", 0, "x1F", true, 10},
+  };
+  for (auto& c : cases) {
+    Number n = strtoul(c.text, c.base);
+    EXPECT_EQ(n.value, c.value) << c.text;
+    EXPECT_EQ(n.rest, c.rest) << c.text;
+    EXPECT_EQ(n.ok, c.ok) << c.text;
+  }
+}
+
 }  // namespace
 }  // namespace base

@@ -47,4 +47,39 @@ std::string_view trim(std::string_view text) {
   return text.substr(begin, end - std::min(begin, end));
 }
 
+// The value of a digit in any base; 36 for what is none.
+static unsigned digit(char c) {
+  if (c >= '0' && c <= '9') return unsigned(c - '0');
+  c |= 0x20;
+  return c >= 'a' && c <= 'z' ? unsigned(c - 'a' + 10) : 36;
+}
+
+Number strtoul(std::string_view text, int base) {
+  std::string_view rest = text;
+  rest.remove_prefix(std::min(rest.find_first_not_of(" \t\n\r\v\f"), rest.size()));
+  const bool minus = rest.starts_with('-');
+  if (minus || rest.starts_with('+')) rest.remove_prefix(1);
+  const bool zero = rest.starts_with('0');
+  if ((base == 0 || base == 16) && zero && rest.size() > 2 && (rest[1] | 0x20) == 'x' &&
+      digit(rest[2]) < 16) {
+    rest.remove_prefix(2);
+    base = 16;
+  }
+  if (base == 0) base = zero ? 8 : 10;
+
+  uint64_t value = 0;
+  bool overflow = false;
+  size_t n = 0;
+  for (; n < rest.size() && digit(rest[n]) < unsigned(base); n++) {
+    overflow |= __builtin_mul_overflow(value, uint64_t(base), &value);
+    overflow |= __builtin_add_overflow(value, uint64_t(digit(rest[n])), &value);
+  }
+  if (n == 0) return {0, text, false};
+  if (overflow)
+    value = UINT64_MAX;
+  else if (minus)
+    value = -value;
+  return {value, rest.substr(n), true};
+}
+
 }  // namespace base

@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <cctype>
 
 #include "base/bytes.h"
+#include "base/words.h"
 
 namespace ip {
 
@@ -75,49 +77,12 @@ std::string Eipfmt(char verb, std::span<const uint8_t> p) {
 
 // ---- Reading ----
 
-static int digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'z' ? c - 'a' + 10 : 36;
-}
-
-struct Number {
-  uint64_t value;
-  size_t end;  // 0: there is none
-};
-
-// A number as C reads it, in base 16 or, for 0, in the base that its prefix names.
-static Number strtoul(std::string_view s, int base) {
-  auto at = [&](size_t i) { return i < s.size() ? s[i] : '\0'; };
-  size_t i = 0;
-  while (at(i) == ' ' || (at(i) >= '\t' && at(i) <= '\r')) i++;
-  bool minus = at(i) == '-';
-  if (minus || at(i) == '+') i++;
-  if (at(i) == '0' && (at(i + 1) | 0x20) == 'x' && digit(at(i + 2)) < 16) {
-    base = 16;
-    i += 2;
-  } else if (base == 0) {
-    base = at(i) == '0' ? 8 : 10;
-  }
-
-  size_t first = i;
-  uint64_t v = 0;
-  bool over = false;
-  for (; i < s.size() && digit(s[i]) < base; i++) {
-    over |= __builtin_mul_overflow(v, uint64_t(base), &v);
-    over |= __builtin_add_overflow(v, uint64_t(digit(s[i])), &v);
-  }
-  if (i == first) return {0, 0};
-  if (over) v = UINT64_MAX;
-  return {minus ? -v : v, i};
-}
-
 size_t V4parseip(std::span<uint8_t, 4> to, std::string_view from) {
   size_t parts = 0, at = 0;
   while (parts < 4 && at < from.size() && from[at]) {
-    Number n = strtoul(from.substr(at), 0);
+    base::Number n = base::strtoul(from.substr(at));
     to[parts++] = uint8_t(n.value);
-    at += n.end;
+    at = from.size() - n.rest.size();
     if (at < from.size() && from[at] == '.') at++;
   }
   // 10.1 is 10.0.0.1, and 128.1.2 is 128.1.0.2.
@@ -132,7 +97,9 @@ size_t V4parseip(std::span<uint8_t, 4> to, std::string_view from) {
 int64_t Parseip(Addr& to, std::string_view from) {
   from = from.substr(0, from.find('\0'));
   auto at = [&](size_t i) { return i < from.size() ? from[i] : '\0'; };
-  auto delimiter = [&](size_t i) { return at(i) != '.' && at(i) != ':' && digit(at(i)) == 36; };
+  auto delimiter = [&](size_t i) {
+    return at(i) != '.' && at(i) != ':' && !std::isalnum(uint8_t(at(i)));
+  };
   auto fail = [&] {
     to.fill(0);
     return -1;
@@ -141,10 +108,10 @@ int64_t Parseip(Addr& to, std::string_view from) {
   to.fill(0);
   size_t i = 0, p = 0, elision = 0;
   bool v4 = true;
-  while (i < to.size() && (at(p) == '.' || at(p) == ':' || digit(at(p)) < 16)) {
+  while (i < to.size() && (at(p) == '.' || at(p) == ':' || std::isxdigit(uint8_t(at(p))))) {
     size_t part = p;
-    Number x = strtoul(from.substr(p), 16);
-    p += x.end;
+    base::Number x = base::strtoul(from.substr(p), 16);
+    p = from.size() - x.rest.size();
     if (at(p) == '.' || (p == from.size() && i == 0)) {  // the rest is IPv4
       if (i > IPv4off) return fail();
       p = part + V4parseip(std::span<uint8_t, 4>(&to[i], 4), from.substr(part));

@@ -93,37 +93,4 @@ std::string quote(std::string_view text, bool always, size_t room) {
   return quoted ? "'" + out + "'" : out;
 }
 
-static int digit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-  if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-  return 99;
-}
-
-Number strtoul(std::string_view text) {
-  std::string_view rest = text;
-  rest.remove_prefix(std::min(rest.find_first_not_of(" \t\n\r\v\f"), rest.size()));
-  bool minus = rest.starts_with('-');
-  if (minus || rest.starts_with('+')) rest.remove_prefix(1);
-  unsigned base = rest.starts_with('0') ? 8 : 10;
-  if (rest.size() > 2 && base == 8 && (rest[1] | 0x20) == 'x' && digit(rest[2]) < 16) {
-    rest.remove_prefix(2);
-    base = 16;
-  }
-
-  uint64_t value = 0;
-  bool overflow = false;
-  size_t n = 0;
-  for (; n < rest.size() && unsigned(digit(rest[n])) < base; n++) {
-    overflow |= __builtin_mul_overflow(value, uint64_t(base), &value);
-    overflow |= __builtin_add_overflow(value, uint64_t(digit(rest[n])), &value);
-  }
-  if (n == 0) return {0, text, false};
-  if (overflow)
-    value = UINT64_MAX;
-  else if (minus)
-    value = -value;
-  return {value, rest.substr(n), true};
-}
-
 }  // namespace kern

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/words.h"
 #include "pkg/kern/qio.h"
 
 namespace kern {
@@ -34,14 +35,6 @@ const Cmdtab& Lookupcmd(const Cmdbuf& cb, std::span<const Cmdtab> table);
 // has at most `room` bytes; what is cut off is cut inside the quotes.
 std::string quote(std::string_view text, bool always = false, size_t room = SIZE_MAX);
 
-// A whole number as C reads it: blanks, a sign, 0x or 0 before the digits. It
-// stops at the largest value. `rest` is the text behind it; without digits it is
-// the whole text and ok is false.
-struct Number {
-  uint64_t value;
-  std::string_view rest;
-  bool ok;
-};
-Number strtoul(std::string_view text);
+using base::Number, base::strtoul;
 
 }  // namespace kern

@@ -85,29 +85,5 @@ TEST(Lookupcmd, FindsTheRowOrShowsTheMessage) {
   EXPECT_EQ(Lookupcmd(command("frob"), any).Index, 9);
 }
 
-TEST(Strtoul, ReadsNumbersAsCDoes) {
-  struct {
-    std::string_view text;
-    uint64_t value;
-    std::string_view rest;
-    bool ok;
-  } cases[] = {
-      {" \t12 34", 12, " 34", true},
-      {"0x1Fg", 31, "g", true},
-      {"0x", 0, "x", true},
-      {"0189", 1, "89", true},
-      {"-1", UINT64_MAX, "", true},
-      {"-99999999999999999999x", UINT64_MAX, "x", true},
-      {"18446744073709551616", UINT64_MAX, "", true},
-      {" +x", 0, " +x", false},
-  };
-  for (auto& c : cases) {
-    Number n = strtoul(c.text);
-    EXPECT_EQ(n.value, c.value) << c.text;
-    EXPECT_EQ(n.rest, c.rest) << c.text;
-    EXPECT_EQ(n.ok, c.ok) << c.text;
-  }
-}
-
 }  // namespace
 }  // namespace kern
