@@ -24,7 +24,7 @@ int64_t measure(const std::vector<uint8_t>& file) {
 
 }  // namespace
 
-music::Opened Module::Open(const music::Data& data) {
+music::Opened Module::Parse(const music::Data& data) {
   const std::string_view mark(reinterpret_cast<const char*>(data->data()),
                               std::min<size_t>(data->size(), 4));
   if (mark != "FC14" && mark != "SMOD") return music::Err("fc: not a Future Composer module");
@@ -60,7 +60,7 @@ void init() {
                    .Extensions = {".fc", ".fc13", ".fc14", ".smod"},
                    .Prefixes = {"fc.", "fc13.", "fc14.", "smod."},
                    .Magic = {"FC14", "SMOD"},
-                   .Open = Module::Open});
+                   .Open = Module::Parse});
 }
 
 }  // namespace zerovura::fc

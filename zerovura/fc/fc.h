@@ -8,7 +8,7 @@ namespace zerovura::fc {
 // The file as it is: the player finds its way through it by the offsets in its header.
 class Module : public music::Music {
  public:
-  static music::Opened Open(const music::Data& data);
+  static music::Opened Parse(const music::Data& data);
 
   music::Info info() const override;
   music::Result<std::unique_ptr<music::Stream>> Render(

@@ -41,7 +41,7 @@ struct Song {
     file.at(kSamples).bytes(music::SineWave()).fill(2).bytes(music::SineWave());
     return file.at(kSamples + 100).fill(1).file();
   }
-  music::Opened open() const { return Module::Open(file()); }
+  music::Opened open() const { return Module::Parse(file()); }
 };
 
 TEST(FutureComposer, PlaysAToneAtItsPitchAndLevel) {
@@ -145,7 +145,7 @@ TEST(FutureComposer, TakesWhatHasItsMark) {
   const std::pair<std::string_view, bool> cases[] = {
       {"", false}, {"FC1", false}, {"FC13", false}, {"SMOD", true}, {"FC14", true}};
   for (auto [text, good] : cases) {
-    auto music = Module::Open(music::FileWriter().text(text).file());
+    auto music = Module::Parse(music::FileWriter().text(text).file());
     EXPECT_EQ(bool(music), good) << text;
     if (good)
       EXPECT_EQ(music::Play(music, 1).peak(0), 0);

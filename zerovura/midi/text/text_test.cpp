@@ -1,4 +1,5 @@
 #include "zerovura/midi/text/text.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -16,8 +17,7 @@ TEST(Text, IsReadInEitherEncoding) {
       {"\xA0-\x85"s, "-"},
       {"\0\0"s, ""},
   };
-  for (auto& [bytes, want] : cases)
-    EXPECT_EQ(Text({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}), want);
+  for (auto& [bytes, want] : cases) EXPECT_EQ(Text(base::bytesof(bytes)), want);
 }
 
 }  // namespace
