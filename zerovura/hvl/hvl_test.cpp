@@ -92,6 +92,10 @@ struct Module {
 
 constexpr uint8_t kNote = 37;  // period 428
 
+Step step(uint8_t note, uint8_t instrument, uint8_t fx = 0, uint8_t param = 0, Effect second = {}) {
+  return {note, instrument, {{{fx, param}, second}}};
+}
+
 TEST(Tune, IsReadInBothFormats) {
   Instrument odd{.name = "odd\x85 \xA0", .volume = 33, .wavelength = 5};
   odd.envelope = {1, 2, 3, 4, 5, 6, 7};
@@ -241,6 +245,20 @@ TEST(Player, PlaysATone) {
   }
 }
 
+TEST(Player, BeginsNotesInTime) {
+  for (uint8_t speed : {6, 3}) {
+    Module module{.tracklength = 64, .steps = {step(kNote, 1, 0xF, speed)}};
+    for (int i = 1; i < 64; i++)
+      module.steps.push_back(i % 4 == 0   ? step(kNote, 1)
+                             : i % 4 == 2 ? step(0, 0, 0xC, 0)
+                                          : Step());
+    const std::vector<double> begins = music::Play(module.open(), 3).begins(0);
+    ASSERT_EQ(begins.size(), speed == 6 ? 7u : 13u);
+    for (size_t i = 0; i < begins.size(); i++)
+      EXPECT_NEAR(begins[i], double(i) * speed * 0.08, 0.001);
+  }
+}
+
 // What a voice has after each call.
 template <class Value>
 std::vector<int> after(const Module& module, size_t calls, Value value) {
@@ -254,9 +272,6 @@ std::vector<int> after(const Module& module, size_t calls, Value value) {
   return values;
 }
 
-Step step(uint8_t note, uint8_t instrument, uint8_t fx = 0, uint8_t param = 0, Effect second = {}) {
-  return {note, instrument, {{{fx, param}, second}}};
-}
 Instrument with(std::vector<Entry> list, uint8_t speed = 1) {
   Instrument i = loud();
   i.list = std::move(list);
