@@ -12,10 +12,10 @@
 #include "zoruduzo/flac/decoder.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "base/words.h"
 
@@ -163,7 +163,7 @@ void Decoder::parseComments(std::span<const uint8_t> block) {
   for (uint32_t i = 0; i < count; i++) {
     const auto bytes = r.take(r.le<uint32_t>());
     if (r.truncated()) return;
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::string_view text = base::textof(bytes);
     constexpr std::string_view kMask = "WAVEFORMATEXTENSIBLE_CHANNEL_MASK=";
     const bool same = text.size() >= kMask.size() &&
                       std::ranges::equal(text.substr(0, kMask.size()), kMask, {}, [](char c) {
@@ -175,12 +175,9 @@ void Decoder::parseComments(std::span<const uint8_t> block) {
 
 void Decoder::parseMask() {
   std::string_view text = base::trim(*mask_);
-  uint32_t mask = 0;
   if (text.starts_with("0x") || text.starts_with("0X")) {
-    text.remove_prefix(2);
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), mask, 16);
-    if (error == std::errc() && end == text.data() + text.size()) {
-      info_.ChannelMask = mask;
+    if (auto mask = base::number<uint32_t>(text.substr(2), 16)) {
+      info_.ChannelMask = *mask;
       return;
     }
   }

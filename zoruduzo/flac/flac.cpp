@@ -1,6 +1,7 @@
 #include "zoruduzo/flac/flac.h"
 
 #include "zoruduzo/flac/decoder.h"
+#include "zoruduzo/flac/encoder.h"
 
 namespace zoruduzo::flac {
 
@@ -11,6 +12,7 @@ void init() {
                     .MIME = "audio/flac",
                     .Magic = {"fLaC", "ID3", "\xFF\xF8", "\xFF\xF9"},
                     .Decode = Decode,
+                    .Encode = Encode,
                     .Search = true});
 }
 

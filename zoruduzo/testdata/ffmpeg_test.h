@@ -1,0 +1,31 @@
+// For the tests that let ffmpeg read what ours has written.
+#pragma once
+
+#include "base/process.h"
+#include "zoruduzo/testdata/readers_test.h"
+
+namespace zoruduzo::testdata {
+
+inline bool HasFFmpeg() { return !base::findprogram("ffmpeg").empty(); }
+
+// The samples that ffmpeg reads from a file with this extension.
+inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes& file) {
+  const std::string path = testing::TempDir() + fmt::format("morvane{}", getpid());
+  const std::string in = path + extension, out = path + ".f32";
+  auto sink = FileSink::Create(in);
+  EXPECT_TRUE(sink && !(*sink)->Write(file) && !(*sink)->Close());
+  auto program = base::Process::start(
+      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-i", in, "-f", "f32le", out}, ".", 2);
+  EXPECT_TRUE(program && *(*program)->wait() == 0);
+  std::vector<float> samples;
+  if (auto source = FileSource::Open(out)) {
+    const Bytes bytes = *ReadRest(**source, 1 << 30, Err("too big"));
+    samples.resize(bytes.size() / sizeof(float));
+    if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+  }
+  unlink(in.c_str());
+  unlink(out.c_str());
+  return samples;
+}
+
+}  // namespace zoruduzo::testdata
