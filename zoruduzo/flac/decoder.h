@@ -4,7 +4,7 @@
 #include <set>
 
 #include "zoruduzo/flac/frame.h"
-#include "zoruduzo/flac/window.h"
+#include "zoruduzo/format/window.h"
 
 namespace zoruduzo::flac {
 
@@ -52,7 +52,7 @@ class Decoder : public format::Stream, public format::Parted {
   std::optional<int64_t> lastEnd();
 
   // Frames at any place.
-  std::optional<Place> findFrame(Window& file, int64_t off, int64_t end) const;
+  std::optional<Place> findFrame(format::Window& file, int64_t off, int64_t end) const;
   std::optional<FrameHeader> headerAt(int64_t off);
   format::Result<FrameHeader> decodeAt(int64_t off);
   std::optional<FrameHeader> probe(int64_t off);
@@ -75,7 +75,7 @@ class Decoder : public format::Stream, public format::Parted {
   }
 
   std::shared_ptr<format::ByteSource> source_;
-  Window file_;
+  format::Window file_;
   format::Info info_{.Codec = "flac"};
   StreamInfo si_;
   std::vector<SeekPoint> seek_;

@@ -1,15 +1,13 @@
 // What is held begins with a whole block of 64 KB. So a search that goes backward finds the
 // rest of its block there, and one that goes forward drops a block when it has left it.
 
-#include "zoruduzo/flac/window.h"
+#include "zoruduzo/format/window.h"
 
 #include <algorithm>
 
 #include "zoruduzo/format/source.h"
 
-namespace zoruduzo::flac {
-
-using namespace format;
+namespace zoruduzo::format {
 
 constexpr int64_t kBlock = 1 << 16;
 
@@ -44,4 +42,4 @@ void Window::load(int64_t off, int64_t end) {
   if (err && !is(err, EndOfFile) && !is(err, ErrUnexpectedEOF)) err_ = err;
 }
 
-}  // namespace zoruduzo::flac
+}  // namespace zoruduzo::format
