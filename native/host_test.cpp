@@ -4,10 +4,16 @@
 
 #include <gtest/gtest.h>
 
+#include <deque>
 #include <thread>
 
 #include "cbridge/cbridge.h"
+#include "native/render/pixels.h"
 #include "native/step_clock.h"
+
+#define STB_IMAGE_WRITE_IMPLEMENTATION
+#define STB_IMAGE_WRITE_STATIC
+#include <stb/stb_image_write.h>
 
 namespace game_runtime {
 namespace {
@@ -23,10 +29,12 @@ constexpr uint64_t kFull = runtime::CapabilityFramebuffer | runtime::CapabilityR
 struct App : runtime::Game,
              runtime::HostConfigurable,
              runtime::RawInputHandler,
-             runtime::HostRequestSource {
+             runtime::HostRequestSource,
+             runtime::FramebufferSource {
   static inline std::string log;
   static inline std::function<runtime::Err(App&, int step)> update;
   static inline std::function<void(App&)> init;
+  static inline std::function<void(runtime::RenderWriter&)> render;
 
   base::Err ConfigureHost(const runtime::HostConfig& config) override {
     host.emplace(config.Capabilities);
@@ -53,15 +61,44 @@ struct App : runtime::Game,
     log += "u";
     return update(*this, ++steps);
   }
-  base::Err Render(runtime::RenderWriter&) override {
+  base::Err Render(runtime::RenderWriter& frame) override {
     log += "r";
+    if (render) render(frame);
     return {};
   }
   base::Err Close() override { return {}; }
   runtime::Host* HostRequests() override { return host ? &*host : nullptr; }
+  std::span<runtime::Framebuffer* const> Framebuffers() override { return framebuffers; }
 
   std::optional<runtime::Host> host;
+  std::vector<runtime::Framebuffer*> framebuffers;
   int steps = 0;
+};
+
+// Each time it is read, the game's one picture has the next of these colours.
+struct Pictures final : runtime::AssetService {
+  static inline std::deque<uint32_t> colours;
+
+  base::Result<runtime::OpenAsset> Open(uint32_t id) override {
+    file_.clear();
+    stbi_write_png_to_func(
+        [](void* file, void* bytes, int size) {
+          static_cast<std::string*>(file)->append(static_cast<char*>(bytes), size_t(size));
+        },
+        &file_, 1, 1, 4, &colours.front(), 4);
+    colours.pop_front();
+    return runtime::OpenAsset{1, id, file_.size()};
+  }
+  runtime::AssetRead Read(uint64_t, std::span<uint8_t> to) override {
+    const size_t n = file_.copy(reinterpret_cast<char*>(to.data()), to.size());
+    file_.erase(0, n);
+    return {n};
+  }
+  base::Err CloseFile(uint64_t) override { return {}; }
+  base::Err Close() override { return {}; }
+
+ private:
+  std::string file_;
 };
 
 class HostTest : public testing::Test {
@@ -70,6 +107,7 @@ class HostTest : public testing::Test {
     setenv("SDL_VIDEO_DRIVER", "dummy", true);
     setenv("SDL_AUDIO_DRIVER", "dummy", true);
     App::init = nullptr;
+    App::render = nullptr;
   }
 
   // Runs until something ends it; gives the exit status.
@@ -77,11 +115,12 @@ class HostTest : public testing::Test {
     App::log.clear();
     App::update = std::move(update);
     cbridge::Register({[]() -> std::shared_ptr<runtime::Game> { return std::make_shared<App>(); },
-                       capabilities, cbridge::NoAssets});
+                       capabilities, assets});
     char name[] = "host_test";
     char* argv[] = {name, nullptr};
     return RunHost(1, argv);
   }
+  decltype(cbridge::Config::Assets) assets = cbridge::NoAssets;
   static std::string updates() {  // the log without the drawing
     std::string log = App::log;
     std::erase(log, 'r');
@@ -187,6 +226,52 @@ TEST_F(HostTest, StandsStillInTheBackground) {
   later.join();
   EXPECT_EQ(status, 3) << "the core can end it there, too";
   EXPECT_NE(updates().find("pgu"), std::string::npos) << App::log;
+}
+
+// A renderer that was reset has none of its textures any more. That cannot be had here, so
+// what they were made of is another colour by then.
+TEST_F(HostTest, ShowsEverythingAnewAfterTheRendererWasReset) {
+  constexpr uint32_t kBefore = 0xFF0000FF, kAfter = 0xFF00FF00;
+  Pictures::colours = {kBefore, kAfter};
+  assets = [] { return cbridge::Assets(std::make_unique<Pictures>()); };
+  runtime::Framebuffer surface(1, runtime::PixelXRGB8888);
+  surface.Resize(10, 10);
+  auto fill = [&](uint8_t value) {  // without a mark
+    surface.Update({},
+                   [=](std::span<uint8_t> pixels, size_t) { std::ranges::fill(pixels, value); });
+  };
+  fill(0x40);
+  App::init = [&](App& app) { app.framebuffers = {&surface}; };
+  App::render = [](runtime::RenderWriter& frame) {
+    EXPECT_FALSE(frame.Sprite(0, 5, 0, 0, 1, 1, 200, 100, 50, 50, 1, 0, 0, 0));
+  };
+  // The surface is in a corner of the window, and the picture somewhere in it.
+  auto shows = [](uint8_t corner, uint32_t colour) {
+    SDL_Renderer* renderer = SDL_GetRenderer(SDL_GetWindowFromID(window()));
+    int w, h;
+    SDL_GetRenderOutputSize(renderer, &w, &h);
+    std::vector<uint8_t> pixels;
+    EXPECT_TRUE(ReadWindowPixels(renderer, {0, 0, w, h}, pixels));
+    const uint8_t bgr[] = {uint8_t(colour >> 16), uint8_t(colour >> 8), uint8_t(colour)};
+    bool found = false;
+    for (size_t i = 0; i < pixels.size() && !found; i += 4)
+      found = std::equal(bgr, bgr + 3, &pixels[i]);
+    return found && pixels[0] == corner;
+  };
+  int reset = 0;
+  const int status = run(kFull, [&](App& app, int step) {
+    if (!reset && shows(0x40, kBefore)) {
+      reset = step;
+      fill(0x80);
+      push(SDL_EVENT_RENDER_DEVICE_RESET);
+    } else if (reset && shows(0x80, kAfter)) {
+      app.host->Quit(3);
+    } else if (step > 300) {
+      app.host->Quit(4);
+    }
+    return runtime::Err();
+  });
+  EXPECT_EQ(status, 3) << "reset at " << reset;
 }
 
 // Other programs put anything into the clipboard; reading it must never end the run.

@@ -78,10 +78,15 @@ GameStatus AbiFramebufferSource::Copy(uint32_t surface, uint32_t generation, con
 }
 
 Texture MakeFramebufferTexture(SDL_Renderer* renderer, const GameFramebufferInfoV1& info) {
+  const bool blend = info.format == GAME_PIXEL_ARGB8888;
+  if (!blend && info.format != GAME_PIXEL_XRGB8888) {
+    SDL_SetError("unknown pixel format %u", info.format);
+    return nullptr;
+  }
   Texture texture(SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING,
                                     int(info.width), int(info.height)));
-  bool blend = info.format == GAME_PIXEL_ARGB8888;
-  SDL_SetTextureBlendMode(texture.get(), blend ? SDL_BLENDMODE_BLEND : SDL_BLENDMODE_NONE);
+  if (texture)
+    SDL_SetTextureBlendMode(texture.get(), blend ? SDL_BLENDMODE_BLEND : SDL_BLENDMODE_NONE);
   return texture;
 }
 
@@ -145,10 +150,10 @@ FramebufferStore::Change FramebufferStore::SyncSurface(FramebufferSource& source
   if (renew) {
     changed |= surface.texture != nullptr;
     surface.texture.reset();
-    surface.too_big = false;
+    surface.refused = false;
   }
 
-  if (!info.width || !info.height || surface.too_big)
+  if (!info.width || !info.height || surface.refused)
     return changed ? Change::kSeen : Change::kNone;
   if (!surface.texture) {
     surface.texture = MakeFramebufferTexture(renderer_, info);
@@ -156,7 +161,7 @@ FramebufferStore::Change FramebufferStore::SyncSurface(FramebufferSource& source
     if (!surface.texture) {
       fmt::print(stderr, "SDL_CreateTexture(framebuffer {}) failed: {}\n", info.surface_id,
                  SDL_GetError());
-      surface.too_big = true;
+      surface.refused = true;
       return Change::kSeen;
     }
   }
@@ -245,7 +250,7 @@ void FramebufferStore::ReloadAll() {
 void FramebufferStore::Recreate() {
   for (auto& [id, surface] : surfaces_) {
     surface.texture.reset();
-    surface.too_big = false;
+    surface.refused = false;
   }
 }
 

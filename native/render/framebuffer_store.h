@@ -40,7 +40,8 @@ class AbiFramebufferSource : public FramebufferSource {
   uint64_t game_;
 };
 
-// An empty texture for a framebuffer of this size; none when the renderer cannot.
+// An empty texture for a framebuffer of this size and format; none, with SDL's reason, when
+// the renderer cannot.
 Texture MakeFramebufferTexture(SDL_Renderer* renderer, const GameFramebufferInfoV1& info);
 
 // Copies a part of a framebuffer into the same part of its texture. The part must lie inside.
@@ -75,7 +76,7 @@ class FramebufferStore {
     GameFramebufferInfoV1 info{};
     Texture texture;
     bool reload = true;    // all of it must be copied
-    bool too_big = false;  // for the renderer; it is left out
+    bool refused = false;  // by the renderer; it is left out
   };
   enum class Change { kNone, kSeen, kFailed };
 

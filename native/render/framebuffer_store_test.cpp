@@ -197,14 +197,27 @@ TEST_F(FramebufferStoreTest, SizesComeAndGo) {
 TEST_F(FramebufferStoreTest, LeavesOutWhatTheRendererCannotHold) {
   source.add(1, -1, 8, 0x111111);  // four thousand million pixels wide
   source.add(2, 8, 8, 0x222222);
+  source.add(3, 8, 8, 0x333333, 7);
   testing::internal::CaptureStderr();
   sync();
   sync();
-  std::string said = testing::internal::GetCapturedStderr();
-  EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "SDL_CreateTexture(framebuffer 1) failed: Texture dimensions can't be 0\n"
+            "SDL_CreateTexture(framebuffer 3) failed: unknown pixel format 7\n");
   EXPECT_EQ(pixel(0, 0), 0x222222);
   source.find(1).info.width = source.find(1).info.height = 4;
   EXPECT_TRUE(sync()) << "a size that fits is shown";
+}
+
+TEST_F(FramebufferStoreTest, CopiesAllAgainWhenTheTexturesAreGone) {
+  source.add(1, 32, 32, 0x112233);
+  for (auto lost : {&FramebufferStore::Recreate, &FramebufferStore::ReloadAll}) {
+    sync();
+    ((*store).*lost)();
+    EXPECT_TRUE(sync());
+    EXPECT_EQ(source.copied, (Source::Rects{{0, 0, 32, 32}}));
+    EXPECT_EQ(pixel(0, 0), 0x112233);
+  }
 }
 
 TEST_F(FramebufferStoreTest, RefusesNonsense) {
