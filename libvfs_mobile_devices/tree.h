@@ -109,6 +109,27 @@ struct Config {
 
 struct Entry;
 
+// A file of the tree that is only read, or the directory of all. Used by one task at a time.
+class View {
+ public:
+  const interfaces::Stat& Stat() const { return stat_; }
+  interfaces::Transfer Read(interfaces::Buffer buf);
+  Err Close();
+
+  struct Listing {
+    std::vector<interfaces::Stat> Entries;
+    bool End = false;  // there are no more, where some were asked for
+    Err Error;
+  };
+  Listing ReadDir(int64_t n);  // the next n entries at most; for 0 and less all that are left
+
+ private:
+  friend class FS;
+  interfaces::Stat stat_;
+  std::shared_ptr<File> file_;  // none: the directory
+  std::vector<interfaces::Stat> entries_;
+};
+
 // The tree. Thread-safe; open files keep it alive. Cameras are asked for again at each
 // operation on one of their files, so their numbers follow what is plugged in.
 class FS : public std::enable_shared_from_this<FS> {
@@ -116,6 +137,8 @@ class FS : public std::enable_shared_from_this<FS> {
   // Each name is one file's; "", "." and "/" are the root.
   Result<std::shared_ptr<File>> OpenFile(const Context& context, std::string_view name,
                                          OpenMode mode);
+  // For reading. The name is a path as others write it, "." for the root.
+  Result<std::shared_ptr<View>> Open(std::string_view name);
   Result<std::vector<Stat>> ReadDir(std::string_view name);  // sorted by name
   Result<Stat> GetStat(const Context& context, std::string_view name);
 

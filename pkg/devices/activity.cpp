@@ -9,6 +9,7 @@ constexpr auto kLinger = std::chrono::seconds(3);
 
 void Activity::Use(const mobile_devices::Use& use) {
   std::unique_lock lock(mu_);
+  const Clock::time_point now = now_();
   Device& device = devices_[use.Device];
   bool first = false;
   if (use.Active) {
@@ -16,11 +17,13 @@ void Activity::Use(const mobile_devices::Use& use) {
     first = !std::exchange(device.seen, true);
   } else {
     device.active = std::max(device.active - 1, 0);
-    device.until = now_() + kLinger;
+    device.until = now + kLinger;
   }
   const Changed changed = changed_;
+  const Last last = use.Active ? nullptr : last_;
   lock.unlock();
   if (changed) changed(first ? std::string_view(use.Device) : std::string_view());
+  if (last) last(use.Device, now);
 }
 
 Activity::Used Activity::InUse() const {
@@ -38,6 +41,11 @@ Activity::Used Activity::InUse() const {
 void Activity::SetChanged(Changed call) {
   std::lock_guard lock(mu_);
   changed_.swap(call);
+}
+
+void Activity::SetLast(Last call) {
+  std::lock_guard lock(mu_);
+  last_.swap(call);
 }
 
 }  // namespace devices

@@ -35,6 +35,9 @@ class Activity {
   // takes its place.
   using Changed = std::function<void(std::string_view first)>;
   void SetChanged(Changed call);
+  // The same for each use that ends, with the device's name and the time.
+  using Last = std::function<void(std::string_view device, Clock::time_point now)>;
+  void SetLast(Last call);
 
  private:
   struct Device {
@@ -47,6 +50,7 @@ class Activity {
   mutable std::mutex mu_;  // guards the rest
   std::map<std::string, Device> devices_;
   Changed changed_;
+  Last last_;
 };
 
 }  // namespace devices

@@ -14,8 +14,10 @@ namespace devices {
 // Which devices guests may use.
 struct Switches {
   bool Notifications = false, Location = false, Camera = false, Sensors = false;
+  bool Microphone = false;  // not in the tree, but for who lets guests record
 };
-Switches Available(const runtime::Devices* host);  // all that the host has; it may be null
+// All that the host has, but the microphone; it may be null.
+Switches Available(const runtime::Devices* host);
 
 // The tree, for kern::Setdevicefs. Its end puts out a torch that a guest has lit. The host may
 // be null, for an empty tree; the activity too. `title` sends the notifications, and `user`

@@ -212,8 +212,14 @@ TEST(Activity, TellsOfChanges) {
   activity.Use({"torch", "", true});
   EXPECT_EQ(*activity.InUse().Until, now + 3s);
   activity.SetChanged(nullptr);
+  activity.SetLast([&](std::string_view device, Clock::time_point at) {
+    told.append(device);
+    EXPECT_EQ(at, now);
+    EXPECT_EQ(activity.InUse().Devices.size(), 2u) << "no lock is held";
+  });
   activity.Use({"torch", "", false});
-  EXPECT_EQ(told, ",camera,,,,torch,");
+  activity.Use({"torch", "", true});
+  EXPECT_EQ(told, ",camera,,,,torch,torch");
 }
 
 TEST(JPEG, KeepsSizeAndColour) {
