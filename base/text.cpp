@@ -77,6 +77,13 @@ std::string shortest(double value) {
   return {buf, std::to_chars(buf, std::end(buf), value, std::chars_format::general).ptr};
 }
 
+std::string uuidtext(std::span<const uint8_t, 16> uuid) {
+  std::string text;
+  for (size_t i = 0; i < uuid.size(); ++i)
+    text += fmt::format("{}{:02X}", i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "", uuid[i]);
+  return text;
+}
+
 std::string hosterror(int error) {
   char buf[256];
   std::string text = strerror_r(error, buf, sizeof buf);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -28,6 +29,9 @@ std::string quote(std::string_view text);
 
 // The shortest form that reads as the same number: 0.5, 44100, 1e+30.
 std::string shortest(double value);
+
+// A UUID, as in 00010203-0405-0607-0809-0A0B0C0D0E0F.
+std::string uuidtext(std::span<const uint8_t, 16> uuid);
 
 // What the host says of errno, as our messages have it: with a small first letter.
 std::string hosterror(int error);

@@ -257,7 +257,8 @@ TEST_F(Bridge, GeometryTravelsInTheFieldsOfASprite) {
 TEST_F(Bridge, AFaultBecomesAStatus) {
   player->draw = [](auto&) { throw std::out_of_range("index 7"); };
   EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
-  EXPECT_TRUE(lasterror().starts_with("panic: index 7\n")) << lasterror();
+  EXPECT_TRUE(lasterror().starts_with("panic: index 7\n  ")) << lasterror();
+  EXPECT_LT(lasterror().size(), GAME_DIAGNOSTIC_BYTES) << "a host has no room for more";
   player->draw = [](auto&) { throw base::TaskEnd(); };
   EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
   EXPECT_TRUE(lasterror().starts_with("panic: base::TaskEnd\n")) << lasterror();

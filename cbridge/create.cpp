@@ -32,19 +32,6 @@ bool reservedfree(const Record& record) {
   return true;
 }
 
-// What a host reports, without the bits that its version does not know yet: those mean
-// nothing there.
-uint64_t hostcapabilities(uint64_t reported, uint32_t version) {
-  // The minor version that brought each bit.
-  constexpr uint8_t since[] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  6,  7,  8,  9,
-                               9,  10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20, 21, 22, 23,
-                               23, 24, 24, 25, 26, 27, 29, 29, 30, 32, 33, 34, 35, 36};
-  static_assert(GAME_CAPABILITY_TILE_COLOURS == UINT64_C(1) << (std::size(since) - 1));
-  for (size_t bit = 0; bit < std::size(since); ++bit)
-    if (since[bit] > GAME_ABI_MINOR(version)) reported &= ~(UINT64_C(1) << bit);
-  return reported;
-}
-
 // The texts of a block in which each ends with a NUL. Reports why there is none.
 std::optional<std::vector<std::string>> splitarguments(std::string_view block) {
   std::vector<std::string> arguments;
@@ -169,7 +156,7 @@ GameStatus game_create_v2(const GameConfigV2* config, const char* arguments,
   if (!split) return GAME_STATUS_INVALID_ARGUMENT;
 
   runtime::HostConfig host{
-      .Capabilities = hostcapabilities(config->host_capabilities, config->abi_version),
+      .Capabilities = game_capabilities_until(config->abi_version, config->host_capabilities),
       .WindowWidth = config->window_width,
       .WindowHeight = config->window_height,
       .PixelWidth = config->pixel_width,

@@ -13,13 +13,6 @@ namespace {
 
 using runtime::Framebuffer;
 
-// The capabilities that make a core ask its host for something.
-constexpr uint64_t kMakesRequests =
-    GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR |
-    GAME_CAPABILITY_WINDOW_CONTROL | GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS |
-    GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA |
-    GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS | GAME_CAPABILITY_TORCH;
-
 GameHostRequestV1 torecord(const runtime::HostRequest& r, uint32_t offset) {
   return {.struct_size = sizeof(GameHostRequestV1),
           .kind = r.Kind,
@@ -95,7 +88,7 @@ GameStatus game_host_requests_v1(uint64_t game, GameHostRequestV1* out, uint32_t
                                  uint32_t* required_payload) {
   if (!required || !required_payload) return GAME_STATUS_INVALID_ARGUMENT;
   return ongame(game, [&](Entry& entry) -> Outcome {
-    if (!(entry.caps & kMakesRequests))
+    if (!(entry.caps & GAME_CAPABILITIES_WITH_REQUESTS))
       return {GAME_STATUS_UNSUPPORTED, "bridge makes no host requests"};
     if ((capacity > 0 && !out) || (payload_capacity > 0 && !payload))
       return {GAME_STATUS_INVALID_ARGUMENT, "null host request buffer with nonzero capacity"};

@@ -52,14 +52,17 @@ std::string exceptiontext() {
   }
 }
 
-std::string stacktrace() {
+// Adds a line for each function on the stack, as far as a host has room for the text.
+void addstacktrace(std::string& text) {
   std::array<void*, 32> frames;
   int count = backtrace(frames.data(), frames.size());
   std::unique_ptr<char*, decltype(&std::free)> names(backtrace_symbols(frames.data(), count),
                                                      std::free);
-  std::string text;
-  for (int i = 0; names && i < count; ++i) text += fmt::format("  {}\n", names.get()[i]);
-  return text;
+  for (int i = 0; names && i < count; ++i) {
+    const std::string line = fmt::format("  {}\n", names.get()[i]);
+    if (text.size() + line.size() >= GAME_DIAGNOSTIC_BYTES) return;
+    text += line;
+  }
 }
 
 }  // namespace
@@ -107,7 +110,9 @@ void report(std::string_view where, std::string_view why) {
 
 GameStatus fault(Entry* entry) noexcept {
   try {
-    if (entry) entry->diagnostic = fmt::format("panic: {}\n{}", exceptiontext(), stacktrace());
+    std::string text = fmt::format("panic: {}\n", exceptiontext());
+    addstacktrace(text);
+    if (entry) entry->diagnostic = std::move(text);
   } catch (...) {  // no memory left for a text
   }
   return GAME_STATUS_INTERNAL_ERROR;

@@ -1,9 +1,8 @@
 // Host and core are built apart, so before anything starts they compare versions, the sizes
 // of the records they exchange, and what each can do.
 //
-// Every capability came with a minor version. One table of them serves both directions: a
-// core that declares what its version did not have yet is refused, and the host's own offer
-// is cut down to what the agreed version knows.
+// Every capability came with a minor version. A core that declares what its version did not
+// have yet is refused, and the host's own offer is cut down to what the agreed version knows.
 
 #include "native/abi_check.h"
 
@@ -19,45 +18,13 @@
 namespace game_runtime {
 namespace {
 
-struct Group {
-  uint32_t minor;
-  uint64_t capabilities;
-  const char* names;
-};
-
-constexpr Group kGroups[] = {
-    {6, GAME_CAPABILITY_FILE_DIALOGS, "GAME_CAPABILITY_FILE_DIALOGS"},
-    {7, GAME_CAPABILITY_SYSTEM_THEME, "GAME_CAPABILITY_SYSTEM_THEME"},
-    {8, GAME_CAPABILITY_TOUCH_INPUT, "GAME_CAPABILITY_TOUCH_INPUT"},
-    {9, GAME_CAPABILITY_SAFE_AREA | GAME_CAPABILITY_SOFT_KEYBOARD,
-     "GAME_CAPABILITY_SAFE_AREA, GAME_CAPABILITY_SOFT_KEYBOARD"},
-    {10, GAME_CAPABILITY_TEXT_EDITING, "GAME_CAPABILITY_TEXT_EDITING"},
-    {11, GAME_CAPABILITY_PINCH, "GAME_CAPABILITY_PINCH"},
-    {12, GAME_CAPABILITY_FOLD, "GAME_CAPABILITY_FOLD"},
-    {13, GAME_CAPABILITY_EXTERNAL_DISPLAY, "GAME_CAPABILITY_EXTERNAL_DISPLAY"},
-    {14, GAME_CAPABILITY_REMOTE, "GAME_CAPABILITY_REMOTE"},
-    {15, GAME_CAPABILITY_SYSTEM_CURSOR, "GAME_CAPABILITY_SYSTEM_CURSOR"},
-    {16, GAME_CAPABILITY_POINTER_MOTION, "GAME_CAPABILITY_POINTER_MOTION"},
-    {17, GAME_CAPABILITY_GAME_TEXTURES, "GAME_CAPABILITY_GAME_TEXTURES"},
-    {18, GAME_CAPABILITY_GEOMETRY, "GAME_CAPABILITY_GEOMETRY"},
-    {19, GAME_CAPABILITY_PAUSE, "GAME_CAPABILITY_PAUSE"},
-    {20, GAME_CAPABILITY_STEERING, "GAME_CAPABILITY_STEERING"},
-    {21, GAME_CAPABILITY_VIRTUAL_SAFE_AREA, "GAME_CAPABILITY_VIRTUAL_SAFE_AREA"},
-    {22, GAME_CAPABILITY_FIT_WINDOW, "GAME_CAPABILITY_FIT_WINDOW"},
-    {23, GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION,
-     "GAME_CAPABILITY_NOTIFICATIONS, LOCATION"},
-    {24, GAME_CAPABILITY_CAMERA | GAME_CAPABILITY_DEPTH, "GAME_CAPABILITY_CAMERA, DEPTH"},
-    {25, GAME_CAPABILITY_SENSORS, "GAME_CAPABILITY_SENSORS"},
-    {26, GAME_CAPABILITY_TORCH, "GAME_CAPABILITY_TORCH"},
-    {27, GAME_CAPABILITY_VOICE, "GAME_CAPABILITY_VOICE"},
-    {29, GAME_CAPABILITY_CALLS | GAME_CAPABILITY_VOIP_PUSH, "GAME_CAPABILITY_CALLS, VOIP_PUSH"},
-    {30, GAME_CAPABILITY_DEPTH_GEOMETRY, "GAME_CAPABILITY_DEPTH_GEOMETRY"},
-    {32, GAME_CAPABILITY_DEPTH_MESH, "GAME_CAPABILITY_DEPTH_MESH"},
-    {33, GAME_CAPABILITY_DEPTH_MESH_INDEXED, "GAME_CAPABILITY_DEPTH_MESH_INDEXED"},
-    {34, GAME_CAPABILITY_DEPTH_BODY_MESH, "GAME_CAPABILITY_DEPTH_BODY_MESH"},
-    {35, GAME_CAPABILITY_DEPTH_SKINNED_MESH, "GAME_CAPABILITY_DEPTH_SKINNED_MESH"},
-    {36, GAME_CAPABILITY_TILE_COLOURS, "GAME_CAPABILITY_TILE_COLOURS"},
-};
+// The names of capabilities that came together. Only the first has its prefix, but for 1.9.
+std::string Names(uint32_t minor, std::string text) {
+  constexpr std::string_view kBetween = " | GAME_CAPABILITY_";
+  for (size_t at; (at = text.find(kBetween)) != text.npos;)
+    text.replace(at, kBetween.size(), minor == 9 ? ", GAME_CAPABILITY_" : ", ");
+  return text;
+}
 
 // Capabilities whose news come as raw input.
 struct RawCapability {
@@ -135,7 +102,7 @@ bool CheckAbi() {
 
 bool CheckStatus(uint64_t handle, GameStatus status, const char* what) {
   if (status == GAME_STATUS_OK) return true;
-  char text[1024] = {};
+  char text[GAME_DIAGNOSTIC_BYTES] = {};
   uint32_t required = 0;
   if (handle) game_last_error(handle, text, sizeof text, &required);
   fmt::print(stderr, "{} failed (ABI status {}){}{}\n", what, status, *text ? ": " : "", text);
@@ -148,17 +115,17 @@ uint32_t CreateAbiVersion(uint32_t host, uint32_t bridge) {
 }
 
 uint64_t HostCapabilitiesFor(uint64_t mask, uint32_t version) {
-  for (const Group& group : kGroups)
-    if (group.minor > GAME_ABI_MINOR(version)) mask &= ~group.capabilities;
-  return mask;
+  return game_capabilities_until(version, mask);
 }
 
 std::string UnmetAbiRequirement(uint32_t version, uint64_t mask) {
-  for (const Group& group : kGroups)
-    if (mask & group.capabilities && GAME_ABI_MINOR(version) < group.minor)
-      return fmt::format(
-          "Tavric bridge advertises ABI 1.{} capabilities ({}) at an older ABI minor", group.minor,
-          group.names);
+#define UNMET(minor, capabilities)                                                          \
+  if (mask & (capabilities) && GAME_ABI_MINOR(version) < (minor))                           \
+    return fmt::format(                                                                     \
+        "Tavric bridge advertises ABI 1.{} capabilities ({}) at an older ABI minor", minor, \
+        Names(minor, #capabilities));
+  GAME_CAPABILITIES_BY_MINOR(UNMET)
+#undef UNMET
   return {};
 }
 

@@ -50,14 +50,7 @@ inline constexpr auto SendsRemote = AsRawInput<GAME_CAPABILITY_REMOTE>;
 // ---- the core alone decides ----
 
 // Whether it makes requests of the host.
-constexpr bool DrainsHostRequests(uint64_t core) {
-  constexpr uint64_t kHostRequestCapabilities =
-      GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR |
-      GAME_CAPABILITY_WINDOW_CONTROL | GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS |
-      GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA |
-      GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS | GAME_CAPABILITY_TORCH;
-  return core & kHostRequestCapabilities;
-}
+constexpr bool DrainsHostRequests(uint64_t core) { return core & GAME_CAPABILITIES_WITH_REQUESTS; }
 
 // Whether closing the window is a question to the core, and not the end.
 constexpr bool BridgeDecidesClose(uint64_t core) {

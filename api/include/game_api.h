@@ -53,52 +53,100 @@ typedef uint32_t GameStatus;
 #define GAME_STATUS_INTERNAL_ERROR 7u  // a fault in the core, caught at the boundary
 #define GAME_STATUS_NOT_FOUND 8u       // also a framebuffer generation that is over
 
-// ---- capabilities, with the minor version that brought them ----
+// ---- capabilities ----
 
 #define GAME_CAPABILITY_RENDER (UINT64_C(1) << 0)
 #define GAME_CAPABILITY_AUDIO (UINT64_C(1) << 1)
 #define GAME_CAPABILITY_AUDIO_SERVICE (UINT64_C(1) << 2)
 #define GAME_CAPABILITY_ASSETS (UINT64_C(1) << 3)
-#define GAME_CAPABILITY_FRAMEBUFFERS (UINT64_C(1) << 4)         // 5
-#define GAME_CAPABILITY_RAW_INPUT (UINT64_C(1) << 5)            // 5
-#define GAME_CAPABILITY_CLIPBOARD (UINT64_C(1) << 6)            // 5
-#define GAME_CAPABILITY_CURSOR (UINT64_C(1) << 7)               // 5
-#define GAME_CAPABILITY_WINDOW_CONTROL (UINT64_C(1) << 8)       // 5
-#define GAME_CAPABILITY_HOST_ARGUMENTS (UINT64_C(1) << 9)       // 5
-#define GAME_CAPABILITY_AUTOMATION (UINT64_C(1) << 10)          // 5
-#define GAME_CAPABILITY_FILE_DIALOGS (UINT64_C(1) << 11)        // 6
-#define GAME_CAPABILITY_SYSTEM_THEME (UINT64_C(1) << 12)        // 7
-#define GAME_CAPABILITY_TOUCH_INPUT (UINT64_C(1) << 13)         // 8
-#define GAME_CAPABILITY_SAFE_AREA (UINT64_C(1) << 14)           // 9
-#define GAME_CAPABILITY_SOFT_KEYBOARD (UINT64_C(1) << 15)       // 9
-#define GAME_CAPABILITY_TEXT_EDITING (UINT64_C(1) << 16)        // 10
-#define GAME_CAPABILITY_PINCH (UINT64_C(1) << 17)               // 11
-#define GAME_CAPABILITY_FOLD (UINT64_C(1) << 18)                // 12
-#define GAME_CAPABILITY_EXTERNAL_DISPLAY (UINT64_C(1) << 19)    // 13
-#define GAME_CAPABILITY_REMOTE (UINT64_C(1) << 20)              // 14
-#define GAME_CAPABILITY_SYSTEM_CURSOR (UINT64_C(1) << 21)       // 15
-#define GAME_CAPABILITY_POINTER_MOTION (UINT64_C(1) << 22)      // 16
-#define GAME_CAPABILITY_GAME_TEXTURES (UINT64_C(1) << 23)       // 17
-#define GAME_CAPABILITY_GEOMETRY (UINT64_C(1) << 24)            // 18
-#define GAME_CAPABILITY_PAUSE (UINT64_C(1) << 25)               // 19
-#define GAME_CAPABILITY_STEERING (UINT64_C(1) << 26)            // 20
-#define GAME_CAPABILITY_VIRTUAL_SAFE_AREA (UINT64_C(1) << 27)   // 21
-#define GAME_CAPABILITY_FIT_WINDOW (UINT64_C(1) << 28)          // 22
-#define GAME_CAPABILITY_NOTIFICATIONS (UINT64_C(1) << 29)       // 23
-#define GAME_CAPABILITY_LOCATION (UINT64_C(1) << 30)            // 23
-#define GAME_CAPABILITY_CAMERA (UINT64_C(1) << 31)              // 24
-#define GAME_CAPABILITY_DEPTH (UINT64_C(1) << 32)               // 24
-#define GAME_CAPABILITY_SENSORS (UINT64_C(1) << 33)             // 25
-#define GAME_CAPABILITY_TORCH (UINT64_C(1) << 34)               // 26
-#define GAME_CAPABILITY_VOICE (UINT64_C(1) << 35)               // 27
-#define GAME_CAPABILITY_CALLS (UINT64_C(1) << 36)               // 29
-#define GAME_CAPABILITY_VOIP_PUSH (UINT64_C(1) << 37)           // 29
-#define GAME_CAPABILITY_DEPTH_GEOMETRY (UINT64_C(1) << 38)      // 30
-#define GAME_CAPABILITY_DEPTH_MESH (UINT64_C(1) << 39)          // 32
-#define GAME_CAPABILITY_DEPTH_MESH_INDEXED (UINT64_C(1) << 40)  // 33
-#define GAME_CAPABILITY_DEPTH_BODY_MESH (UINT64_C(1) << 41)     // 34
-#define GAME_CAPABILITY_DEPTH_SKINNED_MESH (UINT64_C(1) << 42)  // 35
-#define GAME_CAPABILITY_TILE_COLOURS (UINT64_C(1) << 43)        // 36
+#define GAME_CAPABILITY_FRAMEBUFFERS (UINT64_C(1) << 4)
+#define GAME_CAPABILITY_RAW_INPUT (UINT64_C(1) << 5)
+#define GAME_CAPABILITY_CLIPBOARD (UINT64_C(1) << 6)
+#define GAME_CAPABILITY_CURSOR (UINT64_C(1) << 7)
+#define GAME_CAPABILITY_WINDOW_CONTROL (UINT64_C(1) << 8)
+#define GAME_CAPABILITY_HOST_ARGUMENTS (UINT64_C(1) << 9)
+#define GAME_CAPABILITY_AUTOMATION (UINT64_C(1) << 10)
+#define GAME_CAPABILITY_FILE_DIALOGS (UINT64_C(1) << 11)
+#define GAME_CAPABILITY_SYSTEM_THEME (UINT64_C(1) << 12)
+#define GAME_CAPABILITY_TOUCH_INPUT (UINT64_C(1) << 13)
+#define GAME_CAPABILITY_SAFE_AREA (UINT64_C(1) << 14)
+#define GAME_CAPABILITY_SOFT_KEYBOARD (UINT64_C(1) << 15)
+#define GAME_CAPABILITY_TEXT_EDITING (UINT64_C(1) << 16)
+#define GAME_CAPABILITY_PINCH (UINT64_C(1) << 17)
+#define GAME_CAPABILITY_FOLD (UINT64_C(1) << 18)
+#define GAME_CAPABILITY_EXTERNAL_DISPLAY (UINT64_C(1) << 19)
+#define GAME_CAPABILITY_REMOTE (UINT64_C(1) << 20)
+#define GAME_CAPABILITY_SYSTEM_CURSOR (UINT64_C(1) << 21)
+#define GAME_CAPABILITY_POINTER_MOTION (UINT64_C(1) << 22)
+#define GAME_CAPABILITY_GAME_TEXTURES (UINT64_C(1) << 23)
+#define GAME_CAPABILITY_GEOMETRY (UINT64_C(1) << 24)
+#define GAME_CAPABILITY_PAUSE (UINT64_C(1) << 25)
+#define GAME_CAPABILITY_STEERING (UINT64_C(1) << 26)
+#define GAME_CAPABILITY_VIRTUAL_SAFE_AREA (UINT64_C(1) << 27)
+#define GAME_CAPABILITY_FIT_WINDOW (UINT64_C(1) << 28)
+#define GAME_CAPABILITY_NOTIFICATIONS (UINT64_C(1) << 29)
+#define GAME_CAPABILITY_LOCATION (UINT64_C(1) << 30)
+#define GAME_CAPABILITY_CAMERA (UINT64_C(1) << 31)
+#define GAME_CAPABILITY_DEPTH (UINT64_C(1) << 32)
+#define GAME_CAPABILITY_SENSORS (UINT64_C(1) << 33)
+#define GAME_CAPABILITY_TORCH (UINT64_C(1) << 34)
+#define GAME_CAPABILITY_VOICE (UINT64_C(1) << 35)
+#define GAME_CAPABILITY_CALLS (UINT64_C(1) << 36)
+#define GAME_CAPABILITY_VOIP_PUSH (UINT64_C(1) << 37)
+#define GAME_CAPABILITY_DEPTH_GEOMETRY (UINT64_C(1) << 38)
+#define GAME_CAPABILITY_DEPTH_MESH (UINT64_C(1) << 39)
+#define GAME_CAPABILITY_DEPTH_MESH_INDEXED (UINT64_C(1) << 40)
+#define GAME_CAPABILITY_DEPTH_BODY_MESH (UINT64_C(1) << 41)
+#define GAME_CAPABILITY_DEPTH_SKINNED_MESH (UINT64_C(1) << 42)
+#define GAME_CAPABILITY_TILE_COLOURS (UINT64_C(1) << 43)
+
+// What came after 1.5, as X(minor version, capabilities) for each minor version.
+#define GAME_CAPABILITIES_BY_MINOR(X)                             \
+  X(6, GAME_CAPABILITY_FILE_DIALOGS)                              \
+  X(7, GAME_CAPABILITY_SYSTEM_THEME)                              \
+  X(8, GAME_CAPABILITY_TOUCH_INPUT)                               \
+  X(9, GAME_CAPABILITY_SAFE_AREA | GAME_CAPABILITY_SOFT_KEYBOARD) \
+  X(10, GAME_CAPABILITY_TEXT_EDITING)                             \
+  X(11, GAME_CAPABILITY_PINCH)                                    \
+  X(12, GAME_CAPABILITY_FOLD)                                     \
+  X(13, GAME_CAPABILITY_EXTERNAL_DISPLAY)                         \
+  X(14, GAME_CAPABILITY_REMOTE)                                   \
+  X(15, GAME_CAPABILITY_SYSTEM_CURSOR)                            \
+  X(16, GAME_CAPABILITY_POINTER_MOTION)                           \
+  X(17, GAME_CAPABILITY_GAME_TEXTURES)                            \
+  X(18, GAME_CAPABILITY_GEOMETRY)                                 \
+  X(19, GAME_CAPABILITY_PAUSE)                                    \
+  X(20, GAME_CAPABILITY_STEERING)                                 \
+  X(21, GAME_CAPABILITY_VIRTUAL_SAFE_AREA)                        \
+  X(22, GAME_CAPABILITY_FIT_WINDOW)                               \
+  X(23, GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION) \
+  X(24, GAME_CAPABILITY_CAMERA | GAME_CAPABILITY_DEPTH)           \
+  X(25, GAME_CAPABILITY_SENSORS)                                  \
+  X(26, GAME_CAPABILITY_TORCH)                                    \
+  X(27, GAME_CAPABILITY_VOICE)                                    \
+  X(29, GAME_CAPABILITY_CALLS | GAME_CAPABILITY_VOIP_PUSH)        \
+  X(30, GAME_CAPABILITY_DEPTH_GEOMETRY)                           \
+  X(32, GAME_CAPABILITY_DEPTH_MESH)                               \
+  X(33, GAME_CAPABILITY_DEPTH_MESH_INDEXED)                       \
+  X(34, GAME_CAPABILITY_DEPTH_BODY_MESH)                          \
+  X(35, GAME_CAPABILITY_DEPTH_SKINNED_MESH)                       \
+  X(36, GAME_CAPABILITY_TILE_COLOURS)
+
+// Those of the capabilities that this version knows.
+static inline uint64_t game_capabilities_until(uint32_t version, uint64_t capabilities) {
+#define GAME_KNOWN(minor, later) \
+  if (GAME_ABI_MINOR(version) < (minor)) capabilities &= ~(later);
+  GAME_CAPABILITIES_BY_MINOR(GAME_KNOWN)
+#undef GAME_KNOWN
+  return capabilities;
+}
+
+// A core with one of these makes requests of its host.
+#define GAME_CAPABILITIES_WITH_REQUESTS                                                         \
+  (GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_CLIPBOARD | GAME_CAPABILITY_CURSOR |             \
+   GAME_CAPABILITY_WINDOW_CONTROL | GAME_CAPABILITY_AUTOMATION | GAME_CAPABILITY_FILE_DIALOGS | \
+   GAME_CAPABILITY_NOTIFICATIONS | GAME_CAPABILITY_LOCATION | GAME_CAPABILITY_CAMERA |          \
+   GAME_CAPABILITY_DEPTH | GAME_CAPABILITY_SENSORS | GAME_CAPABILITY_TORCH)
 
 // ---- limits ----
 
@@ -110,6 +158,7 @@ typedef uint32_t GameStatus;
 #define GAME_ASSET_MAX_READ_BYTES 1048576u
 #define GAME_PIXELS_MAX_BYTES (UINT64_C(1) << 40)  // the capacity given to a pixel copy
 #define GAME_CALL_MAX_PAYLOAD_BYTES 65536u         // payload of one call event
+#define GAME_DIAGNOSTIC_BYTES 1024u                // what hosts have ready for game_last_error
 
 // ---- creation ----
 

@@ -1,6 +1,7 @@
 #include "api/runtime/calls.h"
 
 #include "api/runtime/host_registry.h"
+#include "base/text.h"
 
 namespace runtime {
 namespace {
@@ -38,11 +39,6 @@ std::string String(CallEventKind kind) {
                                                               : "unknown";
 }
 
-std::string CallUUID::String() const {
-  std::string text;
-  for (size_t i = 0; i < bytes.size(); ++i)
-    text += fmt::format("{}{:02X}", i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "", bytes[i]);
-  return text;
-}
+std::string CallUUID::String() const { return base::uuidtext(bytes); }
 
 }  // namespace runtime

@@ -10,6 +10,8 @@
 #include <fstream>
 #include <sstream>
 
+#include "base/text.h"
+
 namespace game_runtime {
 
 using base::Err;
@@ -143,7 +145,7 @@ std::optional<CallRefusal> CallScriptRefusal(std::string_view word) {
 }
 
 std::string CallScriptPushPayload(const CallScriptStep& step, const Uuid& uuid) {
-  const std::string member = "\"uuid\":" + JsonString(UuidText(uuid));
+  const std::string member = "\"uuid\":" + JsonString(base::uuidtext(uuid));
   if (step.verb == "push-file") {
     auto strings = JsonObjectStrings(step.file_text);
     if (!strings) return "{}";

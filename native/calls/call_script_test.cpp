@@ -6,6 +6,8 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
+#include "base/text.h"
+
 namespace game_runtime {
 namespace {
 
@@ -15,7 +17,7 @@ const Uuid kUuid{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
 const std::string kUuidText = "00010203-0405-0607-0809-0A0B0C0D0E0F";
 
 TEST(Uuid, AsTextAndBack) {
-  EXPECT_EQ(UuidText(kUuid), kUuidText);
+  EXPECT_EQ(base::uuidtext(kUuid), kUuidText);
   EXPECT_EQ(ParseUuid("00010203-0405-0607-0809-0a0b0c0d0e0f"), kUuid);
   for (const char* text :
        {"", "00010203-0405-0607-0809-0A0B0C0D0E0", "0001020304-05-0607-0809-0A0B0C0D0E0F",

@@ -29,13 +29,6 @@ Uuid RandomUuid() {
   return uuid;
 }
 
-std::string UuidText(const Uuid& uuid) {
-  std::string text;
-  for (size_t i = 0; i < uuid.size(); ++i)
-    text += fmt::format("{}{:02X}", i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "", uuid[i]);
-  return text;
-}
-
 std::optional<Uuid> ParseUuid(std::string_view text) {
   if (text.size() != 36) return {};
   Uuid uuid;

@@ -12,9 +12,8 @@ namespace game_runtime {
 
 using Uuid = std::array<uint8_t, 16>;  // all zero: none
 
-Uuid RandomUuid();                       // version 4
-std::string UuidText(const Uuid& uuid);  // 00010203-0405-0607-0809-0A0B0C0D0E0F
-std::optional<Uuid> ParseUuid(std::string_view text);
+Uuid RandomUuid();  // version 4
+std::optional<Uuid> ParseUuid(std::string_view text);  // what base::uuidtext makes
 
 std::string JsonString(std::string_view text);  // with its quotes
 
