@@ -23,7 +23,7 @@ namespace zoruduzo::rawpcm {
 using format::Err;
 using format::Result;
 
-enum Kind { Signed, Unsigned, Float, ALaw, MuLaw };
+enum Kind : int { Signed, Unsigned, Float, ALaw, MuLaw };
 
 struct Layout {
   rawpcm::Kind Kind = Signed;
