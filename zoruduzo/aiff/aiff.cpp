@@ -24,9 +24,7 @@ using rawpcm::Layout;
 constexpr uint32_t aifcVersion1 = 0xA2805140;
 constexpr int64_t kMostBytes = 0xFFFFFF00;  // of samples
 
-std::string_view text(std::span<const uint8_t> bytes) {
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+using base::textof;
 
 // ---- The 80-bit float ----
 
@@ -77,7 +75,7 @@ Result<Comm> parseComm(std::span<const uint8_t> body, bool aifc) {
     return errorf("the AIFF file has a sample rate of {} Hz", base::shortest(rate));
   info.SampleRate = std::llround(rate);
 
-  const std::string_view kind = aifc ? text(r.take(4)) : "NONE";
+  const std::string_view kind = aifc ? textof(r.take(4)) : "NONE";
   const bool integers = kind == "NONE" || kind == "twos" || kind == "sowt";
   if (integers && (info.Bits < 1 || info.Bits > 32))
     return errorf("the AIFF file has {}-bit samples: this reader reads 1 to 32", info.Bits);
@@ -92,8 +90,8 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
   uint8_t head[12];
   if (auto read = ReadFull(*source, head); read.err)
     return base::wrap("reading the AIFF header", read.err);
-  const std::string_view form = text(head).substr(8);
-  if (text(head).substr(0, 4) != "FORM" || (form != "AIFF" && form != "AIFC"))
+  const std::string_view form = textof(head).substr(8);
+  if (textof(head).substr(0, 4) != "FORM" || (form != "AIFF" && form != "AIFC"))
     return Err("not an AIFF file");
   const bool aifc = form == "AIFC";
 
@@ -104,7 +102,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
   for (int64_t at = 12; at + 8 <= *size;) {
     if (auto sought = source->Seek(at, Whence::start); sought.err) return sought.err;
     if (ReadFull(*source, std::span(head).first(8)).err) break;
-    const std::string_view name = text(head).substr(0, 4);
+    const std::string_view name = textof(head).substr(0, 4);
     const int64_t length = base::be<uint32_t>(head + 4);
 
     if (name == "COMM") {

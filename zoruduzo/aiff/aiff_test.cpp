@@ -124,20 +124,10 @@ TEST_F(AIFF, Writes) {
   }
 }
 
-// Claims any length.
-struct Long : SampleStream {
-  explicit Long(int64_t frames) : SampleStream(8000, 2, {0, 0}), frames(frames) {}
-  Info info() override {
-    Info info = SampleStream::info();
-    info.Frames = frames;
-    return info;
-  }
-  int64_t frames;
-};
-
 TEST_F(AIFF, RefusesWhatDoesNotFit) {
   for (int64_t frames : {int64_t{0x3FFFFFC0}, int64_t{0x3FFFFFC1}, INT64_MAX}) {
-    Long source(frames);
+    SampleStream source(8000, 2, {0, 0});
+    source.claims = frames;
     EXPECT_EQ(Encoded("aiff", source).err().text(),
               frames == 0x3FFFFFC0
                   ? ""

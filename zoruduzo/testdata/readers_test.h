@@ -97,11 +97,13 @@ class SampleStream : public Stream {
   SampleStream(int64_t rate, int64_t channels, std::vector<float> samples)
       : SampleStream({{{.SampleRate = rate, .Channels = channels}, std::move(samples)}}) {}
 
-  bool tells = true;  // the length of a single part
+  bool tells = true;              // the length of a single part
+  std::optional<int64_t> claims;  // another length than the true one
 
   Info info() override {
     Info info = parts_[part_].info;
     if (!tells || parts_.size() > 1) info.Frames = -1;
+    info.Frames = claims.value_or(info.Frames);
     return info;
   }
   ReadResult Read(std::span<float> samples) override {

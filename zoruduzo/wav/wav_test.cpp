@@ -149,21 +149,11 @@ TEST_F(WAV, WritesTheHeaderThatFits) {
             "WAVE does not write 8-bit PCM: choose 16, 24 or 32 bit PCM, or 32 or 64 bit float");
 }
 
-// Claims any length, and has one frame.
-struct Long : SampleStream {
-  explicit Long(int64_t frames) : SampleStream(8000, 2, {0, 0}), frames(frames) {}
-  Info info() override {
-    Info info = SampleStream::info();
-    info.Frames = frames;
-    return info;
-  }
-  int64_t frames;
-};
-
 TEST_F(WAV, WritesLongFilesAsRF64) {
   for (auto [frames, name] :
        {std::pair(int64_t{0x3FFFFFC0}, "RIFF"), {0x3FFFFFC1, "RF64"}, {INT64_MAX, "RF64"}}) {
-    Long source(frames);
+    SampleStream source(8000, 2, {0, 0});
+    source.claims = frames;
     auto bytes = Encoded("wav", source);
     ASSERT_TRUE(bytes);
     EXPECT_EQ(std::string(bytes->begin(), bytes->begin() + 4), name);
