@@ -1,9 +1,9 @@
 // Files of the host. "#Us1" is the first shared folder, "#U" the whole host.
 //
 // Guests see each file as either writable or not, owned by the host's owner. A
-// file is known by a hash of its path on the host, since paths are all that links
-// and hosts without file numbers have in common; so it is the same file by
-// whichever folder it is reached, and another one after it was renamed.
+// file is known by a hash of its path on the host, the one that it has after all
+// links are followed. So it is the same file by whichever folder or link it is
+// reached, and another one after it was renamed.
 //
 // A channel keeps the path it was walked to, and looks it up anew for every
 // operation but reading and writing. Processes that share an open file may rename
@@ -92,9 +92,9 @@ static uint64_t fsqidpath(std::string_view path) {
   return base::le<uint64_t>(digest);
 }
 
-static Qid fsqid(const fsroot& root, const std::string& path, const struct stat& st) {
-  if (path.empty()) return {.Type = QTDIR};  // what an attach gives
-  return {.Path = fsqidpath(root.hostpath(path)),
+static Qid fsqid(const fsroot& root, const std::string& place, const struct stat& st) {
+  if (place == root.host()) return {.Type = QTDIR};  // what an attach gives
+  return {.Path = fsqidpath(place),
           .Vers = uint32_t(st.st_mtime),
           .Type = S_ISDIR(st.st_mode) ? QTDIR : QTFILE};
 }
@@ -134,8 +134,12 @@ static bool fswalk1(Chan& c, std::string_view name) {
   std::string path = below(f.Path, name);
   if (f.Root->contained()) path = Cleanname("/" + path).substr(1);
   struct stat st;
-  if (!f.Root->stat(path, st)) return false;
-  c.Qid = fsqid(*f.Root, path, st);
+  std::string place;
+  if (!f.Root->stat(path, st, &place)) {
+    fscheckhost();
+    return false;
+  }
+  c.Qid = fsqid(*f.Root, place, st);
   f.Mode = permissions(st);
   f.Path = std::move(path);
   return true;
@@ -201,8 +205,9 @@ static ChanRef fscreate(ChanRef c, std::string_view name, int omode, uint32_t pe
     made->Fd = std::make_unique<Hostfile>(root.openfile(path, flags, allowed));
   }
   struct stat st;
-  if (!root.stat(path, st)) fsfail();
-  c->Qid = fsqid(root, path, st);
+  std::string place;
+  if (!root.stat(path, st, &place)) fsfail();
+  c->Qid = fsqid(root, place, st);
   c->Aux = std::move(made);
   return Opened(std::move(c), omode);
 }
@@ -229,6 +234,7 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
     f.Nextname.clear();
   }
 
+  const std::string place = f.Dir->place();
   size_t used = 0;
   while (used + 2 < buf.size()) {
     std::string name = std::exchange(f.Nextname, {});
@@ -237,13 +243,16 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
       if (!next) break;
       name = next;
     }
-    std::string path = below(dir, name);
     struct stat st;
+    std::string at = below(place, name);
     bool known = f.Dir->stat(name.c_str(), st);
-    if (known && S_ISLNK(st.st_mode)) known = f.Root->stat(path, st);
+    if (known && S_ISLNK(st.st_mode)) {
+      known = f.Root->stat(below(dir, name), st, &at);
+      if (!known) fscheckhost();
+    }
     if (!known) st = {};
 
-    uint32_t n = fcall::ConvD2M(entry(c, fsqid(*f.Root, path, st), name, st), buf.subspan(used));
+    uint32_t n = fcall::ConvD2M(entry(c, fsqid(*f.Root, at, st), name, st), buf.subspan(used));
     if (n == 2) {
       f.Nextname = std::move(name);
       break;
@@ -281,7 +290,8 @@ static int64_t fswstat(Chan& c, Bytes packed) {
   if (!f.Root->stat(path, st)) fsfail();
   checkname(d.Name);
 
-  if (d.Mode != same && (d.Mode & 0777) != permissions(st)) {
+  bool deadlink = st.st_mode == 0;  // has a name to change, and nothing else
+  if (d.Mode != same && (deadlink || (d.Mode & 0777) != permissions(st))) {
     f.Root->chmod(path, d.Mode & 0777);
     f.Mode = d.Mode & 0777;
   }

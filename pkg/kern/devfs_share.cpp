@@ -21,10 +21,17 @@
 #include "pkg/kern/chan.h"
 #include "pkg/kern/error.h"
 #include "pkg/kern/hooks.h"
+#include "pkg/kern/proc.h"
 
 namespace kern {
 
+void fscheckhost() {
+  for (int error : {EMFILE, ENFILE, ENOMEM, EIO})
+    if (errno == error) throw Kfault{{up->Errstr = base::hosterror(error)}};
+}
+
 void fsfail() {
+  fscheckhost();
   if (errno == EXDEV) Error("path escapes from the shared folder");
   Oserror(errno);
 }
@@ -38,11 +45,25 @@ static Fd opened(Fd fd) {
   return fd;
 }
 
+// A name that leads to an open file, and to no other.
+static std::string nameof(int fd) { return "/proc/self/fd/" + std::to_string(fd); }
+
 // ---- Files ----
 
-fsroot::fsroot(Fd dir, std::string host, bool contained)
+// Where an open file lies: its path from the host's root, without the leading slash. One
+// that the host finds too long to tell has numbers instead.
+static std::string placeof(int fd) {
+  char path[4096];
+  ssize_t n = readlink(nameof(fd).c_str(), path, sizeof path);
+  if (n > 0) return {path + 1, size_t(n) - 1};
+  struct stat st = {};
+  fstat(fd, &st);
+  return fmt::format("//{}/{}", st.st_dev, st.st_ino);
+}
+
+fsroot::fsroot(Fd dir, bool contained)
     : dir_(std::move(dir)),
-      host_(std::move(host)),
+      host_(placeof(dir_)),
       how_(contained ? RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS : 0) {}
 
 // The file at the end of a path; none, with errno, when it cannot be opened.
@@ -57,9 +78,20 @@ Fd fsroot::find(const std::string& path, int flags, uint32_t perm) const {
   }
 }
 
-bool fsroot::stat(const std::string& path, struct stat& st) const {
+bool fsroot::stat(const std::string& path, struct stat& st, std::string* place) const {
   Fd fd = find(path, O_PATH);
-  return fd >= 0 && fstat(fd, &st) == 0;
+  if (fd < 0) {
+    int error = errno;
+    fd = find(path, O_PATH | O_NOFOLLOW);
+    bool link = fd >= 0 && fstat(fd, &st) == 0 && S_ISLNK(st.st_mode);
+    errno = error;
+    if (!link) return false;
+    st = {};
+  } else if (fstat(fd, &st) < 0) {
+    return false;
+  }
+  if (place) *place = placeof(fd);
+  return true;
 }
 
 Fd fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
@@ -118,9 +150,6 @@ void fsroot::rename(const std::string& path, const std::string& name) const {
   check(result);
 }
 
-// A name that leads to an open file, and to no other.
-static std::string nameof(int fd) { return "/proc/self/fd/" + std::to_string(fd); }
-
 void fsroot::chmod(const std::string& path, uint32_t perm) const {
   Fd file = opened(find(path, O_PATH));
   check(::chmod(nameof(file).c_str(), perm));
@@ -135,12 +164,6 @@ void fsroot::chtimes(const std::string& path, timespec atime, timespec mtime) co
 void fsroot::truncate(const std::string& path, int64_t size) const {
   Fd file = opened(find(path, O_WRONLY | O_NONBLOCK | O_NOCTTY));
   check(ftruncate(file, size));
-}
-
-std::string fsroot::hostpath(std::string_view path) const {
-  std::string all = host_;
-  if (!all.empty()) all += '/';
-  return all += path;
 }
 
 // ---- Directories ----
@@ -159,6 +182,8 @@ bool fsdir::stat(const char* name, struct stat& st) const {
   return fstatat(dirfd(dir_.get()), name, &st, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
+std::string fsdir::place() const { return placeof(dirfd(dir_.get())); }
+
 // ---- Shared folders ----
 
 namespace {
@@ -167,7 +192,7 @@ struct Registry {
   std::map<std::string, fsroot, std::less<>> m;  // by the name to attach with
   int n = 0;
 
-  Registry() { m.try_emplace("", Fd(open("/", kDirectory | O_CLOEXEC)), "", false); }
+  Registry() { m.try_emplace("", Fd(open("/", kDirectory | O_CLOEXEC)), false); }
 };
 }  // namespace
 
@@ -194,12 +219,12 @@ base::Result<std::string> Fsshare(std::string_view folder) {
 
   Fd dir(open(path.c_str(), kDirectory | O_CLOEXEC));
   if (dir < 0 && errno == ENOTDIR) return base::errorf("{}: not a directory", path);
-  if (dir < 0) return base::Err(base::hosterror(errno));
+  if (dir < 0) return base::errorf("{}: {}", path, base::hosterror(errno));
 
   Registry& r = fsroots();
   std::lock_guard lock(r.lock);
   std::string name = "s" + std::to_string(++r.n);
-  r.m.try_emplace(name, std::move(dir), path.substr(1), true);
+  r.m.try_emplace(name, std::move(dir), true);
   return "#U" + name;
 }
 

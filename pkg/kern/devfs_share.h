@@ -23,10 +23,12 @@ namespace kern {
 
 class fsroot {
  public:
-  // host is the directory's path without the leading slash.
-  fsroot(Fd dir, std::string host, bool contained);
+  fsroot(Fd dir, bool contained);
 
-  bool stat(const std::string& path, struct stat& st) const;  // false, with errno, when it fails
+  // False, with errno, when it fails. `place` becomes the file's own path on the host,
+  // whichever links led to it. A link that leads nowhere, or out of the folder, is a file
+  // itself: nothing but its place is known of it, so `st` is all zeros.
+  bool stat(const std::string& path, struct stat& st, std::string* place = nullptr) const;
   Fd openfile(const std::string& path, int flags, uint32_t perm = 0) const;
   std::unique_ptr<class fsdir> opendir(const std::string& path) const;
 
@@ -38,15 +40,14 @@ class fsroot {
   void truncate(const std::string& path, int64_t size) const;
 
   bool contained() const { return how_ != 0; }  // false for the whole host
-  // The path from the host's root, the same by whichever folder a file is reached.
-  std::string hostpath(std::string_view path) const;
+  const std::string& host() const { return host_; }
 
  private:
   Fd find(const std::string& path, int flags, uint32_t perm = 0) const;
 
   const Fd dir_;
-  const std::string host_;
-  const uint64_t how_;  // the rules of openat2
+  const std::string host_;  // the place of dir_
+  const uint64_t how_;      // the rules of openat2
 };
 
 // The names in a directory, in the host's order, without "." and "..".
@@ -55,6 +56,7 @@ class fsdir {
   explicit fsdir(Fd fd);
   const char* next();                                  // null at the end
   bool stat(const char* name, struct stat& st) const;  // of the entry itself, if it is a link
+  std::string place() const;
 
  private:
   std::unique_ptr<DIR, int (*)(DIR*)> dir_;
@@ -66,5 +68,7 @@ const fsroot* fsrootof(std::string_view spec);
 
 // Raises what the last call of the host failed with.
 [[noreturn]] void fsfail();
+// The same, if that says nothing about the file: no descriptors or memory left, a broken disk.
+void fscheckhost();
 
 }  // namespace kern

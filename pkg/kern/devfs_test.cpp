@@ -2,6 +2,7 @@
 // and by the host's programs.
 
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -114,6 +115,57 @@ TEST_F(Hostfiles, AreKnownByTheirPathOnTheHost) {
   EXPECT_EQ(statof(again + "/b").Qid.Path, path);
   EXPECT_EQ(statof(name_ + "/ä€😀/..").Qid, statof(name_).Qid);  // the top has one identity
   EXPECT_NE(statof("/mnt/x\377").Qid.Path, statof("/mnt/x\376").Qid.Path);
+}
+
+TEST_F(Hostfiles, AreTheSameByWhicheverLink) {
+  host(
+      "mkdir -p dir/sub; touch dir/sub/file; ln -s dir/sub link; ln -s ../link/file dir/soft; ln "
+      "-s .. dir/up");
+  Qid file = statof("/mnt/dir/sub/file").Qid;
+  for (const char* name : {"/mnt/link/file", "/mnt/dir/soft", "/mnt/dir/up/dir/soft"})
+    EXPECT_EQ(statof(name).Qid, file);
+  EXPECT_EQ(statof("#U" + share_.string() + "/dir/../link/file").Qid, file);
+  EXPECT_EQ(statof("/mnt/dir/up").Qid, statof(name_).Qid);
+  int64_t fd = ok(Sysopen("/mnt/dir", OREAD));
+  for (const Dir& e : entries(fd)) EXPECT_EQ(e.Qid, statof("/mnt/dir/" + e.Name).Qid) << e.Name;
+  ok(Sysclose(fd));
+}
+
+TEST_F(Hostfiles, LinksThatLeadNowhereAreRenamedAndRemoved) {
+  host(
+      "ln -s ../outside/file out; ln -s none dead; ln -s loop loop; mkdir dir; ln -s /etc dir/etc");
+  int64_t fd = ok(Sysopen("/mnt", OREAD));
+  for (const Dir& e : entries(fd)) EXPECT_EQ(e.Qid, statof("/mnt/" + e.Name).Qid) << e.Name;
+  ok(Sysclose(fd));
+  for (std::string name : {"/mnt/out", "/mnt/dead", "/mnt/loop", "/mnt/dir/etc"}) {
+    EXPECT_EQ(statof(name).Mode, 0u);
+    EXPECT_NE(failed(Sysopen(name, OREAD)), "");
+    Dir d = nochange();
+    d.Name = "new";
+    ok(change(name, d));
+    ok(Sysremove(name.substr(0, name.rfind('/')) + "/new"));
+  }
+  EXPECT_EQ(host("find . -mindepth 1; cat ../outside/file"), "./dir\nsecret");
+}
+
+// In a union, a file that cannot be looked up now is not another one.
+TEST_F(Hostfiles, NothingStandsInWhenTheHostHasNoMoreDescriptors) {
+  host("echo mine >file; echo built-in >../outside/file");
+  tree::bind(*Fsshare((top_ / "outside").string()), "/mnt", MAFTER);
+  EXPECT_EQ(get("/mnt/file"), "mine\n");
+
+  rlimit old;
+  getrlimit(RLIMIT_NOFILE, &old);
+  int next = dup(0);
+  close(next);
+  rlimit none = {rlim_t(next), old.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  std::string error = failed(Sysopen("/mnt/file", OREAD)),
+              made = failed(Syscreate("/mnt/file", OWRITE, 0666));
+  setrlimit(RLIMIT_NOFILE, &old);
+  for (const std::string& why : {error, made})
+    EXPECT_TRUE(why.starts_with("too many open files")) << why;
+  EXPECT_EQ(get("/mnt/file"), "mine\n");
 }
 
 TEST_F(Hostfiles, OpenAndCreateCheckWhatTheyGet) {
@@ -327,7 +379,7 @@ TEST_F(Hostfiles, OnlyFoldersAreShared) {
   host("touch file");
   std::string file = (share_ / "file").string();
   EXPECT_EQ(Fsshare(file).err().text(), file + ": not a directory");
-  EXPECT_EQ(Fsshare(file + "s").err().text(), "no such file or directory");
+  EXPECT_EQ(Fsshare(file + "s").err().text(), file + "s: no such file or directory");
   // Neither has taken a number, and a path may be relative and untidy.
   int last = std::stoi(name_.substr(3));
   fs::path old = fs::current_path();

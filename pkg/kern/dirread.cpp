@@ -99,6 +99,8 @@ static int64_t readmember(Chan& c, Chan& to, Buffer buf) {
     int64_t n = Device(*c.Umc).Read(*c.Umc, buf, c.Umc->Offset);
     c.Umc->Offset += n;
     return n;
+  } catch (const Kfault&) {
+    throw;
   } catch (const Kerror& e) {
     // These two are about the read, not the member, whose entries must not be lost.
     if (e.Text == Eintr || e.Text == Eshort) throw;

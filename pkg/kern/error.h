@@ -48,6 +48,9 @@ inline constexpr std::string_view
 struct Kerror {
   std::string Text;
 };
+// The host has failed, which says nothing about the file that was asked for: no other
+// may stand in for it.
+struct Kfault : Kerror {};
 
 // Raises a text. When the task has a process, it is cut to ERRMAX and kept in
 // up->Errstr.

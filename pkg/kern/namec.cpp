@@ -90,6 +90,8 @@ static bool domount(ChanRef& c, MheadRef& m, PathRef* path) {
 static std::optional<Walkqid> ewalk(Chan& c, Names names) {
   try {
     return Device(c).Walk(c, names);
+  } catch (const Kfault&) {
+    throw;
   } catch (const Kerror& e) {
     up->Errstr = e.Text;
     return {};
