@@ -9,6 +9,7 @@
 #include <sys/socket.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <string_view>
 #include <vector>
 
@@ -133,6 +134,11 @@ Err Boot(const Config& cfg) {
   if (Err err = share(cfg.Tmp, "/tmp", kern::MREPL | kern::MCREATE, "morvane_tmp")) return err;
   if (cfg.Display)
     for (const char* device : {"#i", "#m", "#b", "#N"}) binds.push_back({device, "/dev", kern::MAFTER});
+
+  // Where the user finds his files on the host.
+  std::string home = cfg.Usr.empty() ? cfg.Root + cfg.Home : cfg.Usr + "/" + cfg.User;
+  if (!cfg.Usr.empty() || !cfg.Root.empty())
+    env.emplace_back("morvane_home", std::filesystem::absolute(home).lexically_normal());
 
   for (const Bind& b : binds)
     if (Err err = kern::Sysbind(b.src, b.dst, b.flag).Error)

@@ -115,13 +115,17 @@ Sysint Proc::rfork(uint32_t flag) {
     c->program = program;
   }
   c->handler = handler;
-  c->setNoteg(noteg ? noteg : std::make_shared<Noteg>(c->Pid));
   if (!(flag & RFNOWAIT)) {
     c->parent = waits;
     std::lock_guard lock(waits->wmu);
     waits->nchild++;
   }
-  c->enter();
+  c->setNoteg(noteg ? noteg : std::make_shared<Noteg>(c->Pid));
+  {
+    std::lock_guard lock(c->noteg()->mu);
+    if (noteg) c->joingroup(*this);
+    c->enter();
+  }
   return c->begin();
 }
 

@@ -110,6 +110,7 @@ struct Waits {
 // A note group is known by its identity: there may be several with one number.
 struct Noteg {
   int64_t id;
+  mutable std::mutex mu = {};  // held while a note is posted, and while a process joins
 };
 using NotegRef = std::shared_ptr<const Noteg>;
 void postgroup(const NotegRef& group, std::string_view msg);  // to each member
@@ -118,6 +119,7 @@ struct Note {
   std::string msg;
   bool sys = false;   // a trap: gets the program counter, and is fatal inside the handler
   bool exit = false;  // ends the process without asking its handler
+  bool group = false;  // each member of the group gets it
 };
 
 struct Seginfo {
@@ -155,7 +157,8 @@ struct Proc : std::enable_shared_from_this<Proc> {
 
   Times times() const;  // its own, up to now
 
-  void postnote(std::string_view msg, bool sys = false);  // dropped when five wait
+  // Dropped when five wait.
+  void postnote(std::string_view msg, bool sys = false, bool group = false);
   void kill();
   NotegRef noteg();
   void setNoteg(NotegRef group);
@@ -173,6 +176,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   friend Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv);
   friend void Pause();
 
+  void joingroup(Proc& from);  // for a child
   void enter();  // into the process table
   void leave();
   bool check();  // between instructions: notes, pause; true when it has ended

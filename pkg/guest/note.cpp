@@ -63,8 +63,8 @@ void Proc::notenoticed() {
   kern::Procinterrupt(*Kp);
 }
 
-void Proc::postnote(std::string_view msg, bool sys) {
-  Note note{std::string(msg.substr(0, Textsize - 1)), sys};
+void Proc::postnote(std::string_view msg, bool sys, bool group) {
+  Note note{.msg = std::string(msg.substr(0, Textsize - 1)), .sys = sys, .group = group};
   std::lock_guard lock(notemu);
   if (sys) {
     queue.push_front(std::move(note));
@@ -96,8 +96,20 @@ void Proc::setNoteg(NotegRef g) {
 }
 
 void postgroup(const NotegRef& group, std::string_view msg) {
+  std::lock_guard lock(group->mu);
   for (int64_t pid : pids())
-    if (ProcRef p = lookproc(pid); p && p->noteg() == group) p->postnote(msg);
+    if (ProcRef p = lookproc(pid); p && p->noteg() == group) p->postnote(msg, false, true);
+}
+
+// A child that comes too late for a note that still waits for its parent gets it too: an
+// interrupt ends what was just being started.
+void Proc::joingroup(Proc& from) {
+  std::vector<Note> waiting;
+  {
+    std::lock_guard lock(from.notemu);
+    std::ranges::copy_if(from.queue, std::back_inserter(waiting), &Note::group);
+  }
+  for (const Note& note : waiting) postnote(note.msg, false, true);
 }
 
 // ---- Delivery ----

@@ -120,10 +120,19 @@ Sysint Call::exec() {
   return done(p.CPU.R[0]);
 }
 
+static bool tracing() {
+  static const bool on = [] {
+    const char* v = std::getenv("GUEST_TRACE");
+    return v && *v;
+  }();
+  return on;
+}
+
 Sysint Call::exits() {
   std::string message;
   if (uint32_t addr = w(0))
     if (auto s = p.CPU.Mem->String(addr)) message = std::move(*s);
+  if (tracing()) p.trace(sp, 8, done());  // its memory is gone afterwards
   p.pexit(message);
   return done();
 }
@@ -270,18 +279,6 @@ struct Proc::Busy {
   Proc& p;
 };
 
-namespace {
-
-bool tracing() {
-  static const bool on = [] {
-    const char* v = std::getenv("GUEST_TRACE");
-    return v && *v;
-  }();
-  return on;
-}
-
-}  // namespace
-
 void Proc::syscall() {
   Call call{*this, CPU.R[13]};
   uint32_t n = CPU.R[0];
@@ -300,6 +297,7 @@ void Proc::syscall() {
   if (exited) return;
   acquire();
   if (restarts(r.Error)) {
+    if (tracing()) fmt::print(stderr, "{} {}: sys {} restarts\n", Pid, program.Text, n);
     CPU.Branch(CPU.R[15]);
     return;
   }
