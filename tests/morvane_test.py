@@ -11,6 +11,7 @@ import array
 import ctypes
 import os
 import pathlib
+import signal
 import struct
 import subprocess
 import sys
@@ -79,8 +80,8 @@ class CommandLine(Session):
             ("-h",): "usage: Morvane",
             ("-x",): "there is no option -x\nusage: ",
             (str(damaged),): "Morvane: ",
-            (str(self.folder / "none.zip"),): "no such file",
-            (str(self.folder / "none"),): "no such file",
+            (str(self.folder / "none.zip"),): "/none.zip: no such file",
+            (str(self.folder / "none"),): "/none: no such file",
             (str(empty),): "Morvane: bind /arm/bin /bin: file does not exist",
             ("-", "/bin/nothing"): "file does not exist: '/bin/nothing'",
         }.items():
@@ -93,7 +94,32 @@ class CommandLine(Session):
         self.assertEqual(self.finish("-", "/bin/echo", "hello")[0], 0)
         status, said = self.finish("-", "/bin/rc", "-c", "exit wrong")
         self.assertEqual((status, said.splitlines()[-1]), (1, 'Morvane: exit status "wrong"'))
-        self.assertFalse(list(self.folder.glob("Morvane-tmp-*")))
+        self.assertFalse(self.temporary())
+
+    def temporary(self):
+        return list(self.folder.glob("Morvane-tmp-*"))
+
+    def test_a_closed_terminal_leaves_nothing_behind(self):
+        p = self.start("-", "/bin/sleep", "100")
+        wait("the temporary folder", self.temporary)
+        p.send_signal(signal.SIGHUP)
+        p.wait(LIMIT)
+        self.assertFalse(self.temporary())
+
+    def test_many_start_at_once_for_the_first_time(self):
+        started = [self.start("-", "/bin/test", "-f", "/usr/glenda/lib/profile") for _ in range(5)]
+        self.assertEqual([(p.communicate(timeout=LIMIT)[1], p.returncode) for p in started], [("", 0)] * 5)
+
+    def test_shows_the_calls_of_programs(self):
+        self.env["GUEST_TRACE"] = "1"
+        _, said = self.finish("-", "/bin/echo", "hello")
+        self.assertRegex(said, r"(?m)^\d+ echo: sys 51\(0x1 .*\) = 6$")
+        self.assertRegex(said, r"(?m)^\d+ echo: sys 8\(.*\) = 0$")
+
+    def test_has_all_descriptors_that_the_host_allows(self):
+        limits = self.guest("cat '#U/proc/self/limits' >$home/limits") / "limits"
+        soft, hard = next(line.split()[3:5] for line in limits.read_text().splitlines() if line.startswith("Max open files"))
+        self.assertEqual(soft, hard)
 
     def test_boots_from_any_root(self):
         """The built-in root, the same in an archive and in a folder, start alike."""
@@ -102,6 +128,11 @@ class CommandLine(Session):
             for info in z.infolist():
                 z.extract(info, folder)
                 (folder / info.filename).chmod(info.external_attr >> 16 & 0o777 | 0o600)
+        with self.subTest("a root without an init says so"):
+            init = folder / "arm/init"
+            init.rename(folder / "arm/other")
+            self.assertIn("""exit status "file does not exist: '/arm/init'\"""", self.finish(str(folder))[1])
+            (folder / "arm/other").rename(init)
         own = folder / "usr/glenda/lib/profile"
         for root in ("-", ROOT, str(folder)):
             with self.subTest(root):

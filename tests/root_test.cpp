@@ -115,6 +115,15 @@ class Root : public testing::Test {
       before = shown.size();
     }
   }
+  // What a command of the host's shell prints, run in the user's folder `keep`.
+  std::string onhost(const std::string& command) {
+    fs::create_directories(host / "usr/glenda/keep");
+    FILE* p = popen(("cd " + (host / "usr/glenda/keep").string() + " && (" + command + ") 2>&1").c_str(), "r");
+    std::string out;
+    for (int c; (c = fgetc(p)) != EOF;) out += char(c);
+    EXPECT_EQ(pclose(p), 0) << command << ": " << out;
+    return out;
+  }
   // Types a line. The echo is not part of the result.
   std::string run(const std::string& line) {
     type(line);
@@ -153,7 +162,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"cmp ann bob", "ann and bob differ at byte 6\n"},
       {"mkdir old; mv ann copy old; ls old", "old/ann\nold/copy\n"},
       {"cp -r old new; rm -r old; ls new", "new/ann\nnew/copy\n"},
-      {"rm new", "rm: directory not empty\n"},
+      {"rm new", "rm: directory not empty: 'new'\n"},
       {"cat gone", "cat: file does not exist: 'gone'\n"},
       {"echo $status", "error\n"},
       {"gone", "rc: file does not exist: '/bin/gone'\n"},
@@ -178,6 +187,10 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},
       {"echo )", "rc: unexpected ')'\n"},
+      {"x=(a ''); ls >/dev/null; echo $#x", "2\n"},
+      {"ls /n/y", ""},
+      {"sleep 0.01 && sleep x", "usage: sleep seconds\n"},
+      {"head -n x bob", "usage: head [-n lines] [file...]\n"},
       {"cd; rm -r work; ls", "lib\n"},
   };
   for (const Line& line : lines) EXPECT_EQ(run(line.typed), line.shown) << line.typed;
@@ -235,6 +248,109 @@ exec echo last
   }
 }
 
+struct Case {
+  std::string before, typed, shown, after;
+};
+
+// On the host, with its links. All that is there before and after is one text a file.
+TEST_F(Root, WhatPeopleKeepIsNeverLost) {
+  const std::string route = "'#U" + host.string() + "/usr/glenda/keep'";
+  const Case cases[] = {
+      {"echo 1 >important", "mv typo important", "mv: file does not exist: 'typo'\n", "important: 1\n"},
+      {"echo 1 >a; echo 2 >b", "mv a b", "", "b: 1\n"},
+      {"mkdir old; echo 1 >a; echo 2 >b; echo 3 >old/c", "mv * old", "mv: old cannot go into itself\n",
+       "old/a: 1\nold/b: 2\nold/c: 3\n"},
+      {"mkdir -p a to/a; echo 1 >a/f; echo 2 >to/a/g", "mv a to", "mv: directory not empty: 'to/a'\n",
+       "a/f: 1\nto/a/g: 2\n"},
+      {"mkdir -p d/sub; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up; ln -s .. d/sub/up; ln -s ../a d/soft; ln a d/hard;"
+       "ln -s /etc d/out; ln -s nowhere d/dead",
+       "rm -r d", "", "a: 1\n"},
+      {"mkdir d to; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up", "mv d to", "mv: d/up cannot go into itself\n",
+       "a: 1\nd/f: 2\nd/up -> ../..\nto/d/f: 2\n"},
+      {"mkdir d e to; echo 1 >e/f; ln -s ../e d/link", "mv d to", "", "e/f: 1\nto/d/link/f: 1\n"},
+      {"echo 1 >a; ln -s a soft", "cp a soft", "cp: a and soft are the same file\n", "a: 1\nsoft -> a\n"},
+      {"echo 1 >a; ln -s a soft", "mv soft a", "mv: soft and a are the same file\n", "a: 1\nsoft -> a\n"},
+      {"echo 1 >a; ln a hard", "cp a hard", "", "a: 1\nhard: 1\n"},
+      {"mkdir d; echo 1 >a; ln a d/a", "mv a d", "", "d/a: 1\n"},
+      {"echo 1 >a", "mv " + route + "/a .", "mv: " + route.substr(1, route.size() - 2) + "/a and ./a are the same file\n",
+       "a: 1\n"},
+      {"mkdir -p d/sub; echo 1 >d/f; ln -s .. d/sub/up", "cp -r d e", "cp: d/sub/up cannot go into itself\n",
+       "d/f: 1\nd/sub/up -> ..\ne/f: 1\n"},
+      {"mkdir -p d/sub; echo 1 >d/f; ln -s d/sub link", "cp -r d link", "cp: d/sub cannot go into itself\n",
+       "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
+      {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls", "dead2\ngone\n",
+       "dead2 -> nowhere\ngone -> /etc/passwd\n"},
+      {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n", "out -> /etc/passwd\n"},
+  };
+  onhost("true");
+  run("cd keep");
+  for (const Case& c : cases) {
+    onhost(c.before);
+    EXPECT_EQ(run(c.typed), c.shown);
+    EXPECT_EQ(onhost("find . -type l -printf '%P -> %l\\n' -o -type f -printf '%P: ' -exec cat {} ';' | sort"), c.after)
+        << c.typed;
+    onhost("find . -mindepth 1 -delete");
+  }
+  run("cd");
+}
+
+// A host file that can be opened and not read, and one that takes nothing.
+TEST_F(Root, FailedReadsAndWritesAreTold) {
+  for (std::string command : {"cat", "wc", "sort", "grep x", "head", "tail", "xd", "cmp /env/user"}) {
+    std::string name = command.substr(0, command.find(' '));
+    EXPECT_EQ(run(command + " '#U/proc/self/mem' >/tmp/copy || echo $status"), name + ": input/output error\nread error\n");
+  }
+  for (std::string command : {"echo important", "cat /env/user", "cp /env/user"}) {
+    std::string name = command.substr(0, command.find(' '));
+    std::string to = name == "cp" ? " " : " >";
+    std::string shown = run(command + to + "'#U/dev/full' || echo failed");
+    EXPECT_TRUE(shown.starts_with(name + ": no space left on device") && shown.ends_with("\nfailed\n")) << shown;
+  }
+  EXPECT_EQ(run("cat /bin/rc /bin/rc | head -n 0"), "");
+}
+
+TEST_F(Root, NoLineHangsTheShell) {
+  for (const char* line : {"echo $?", "echo $$", "echo $(date)", "echo \"$@\"", "ls | | wc", "echo ${x}", "x=$", "ls && && ls",
+                           "if [ -f x ]; then", "for i in a b; do", "echo >", "echo `date`", "cat <<EOF", "a() { ls; }"}) {
+    std::string shown = run(line);
+    EXPECT_TRUE(shown.starts_with("rc: unexpected ") && std::ranges::count(shown, '\n') == 1) << line << ": " << shown;
+  }
+  EXPECT_EQ(run("fn ls { ls -l }; ls"), "rc: commands within commands, without an end\n");
+  EXPECT_EQ(run("fn ls; x=`{cat /bin/rc}; ls"), "rc: $x: read or write too large\n");
+
+  fs::create_directories(host / "tmp/lib");
+  std::ofstream(host / "tmp/lib/profile") << "echo $?\n";
+  EXPECT_EQ(run("home=/tmp; rc -l"), "rc: line 1: unexpected '?'\n");
+  EXPECT_EQ(run("exit; echo gone"), "");
+  EXPECT_EQ(run("home=/usr/glenda"), "");
+
+  fs::copy_file(GUEST_PROGRAMS "/lines", host / "tmp/lines");
+  EXPECT_EQ(run("/tmp/lines && echo done"), "done\n");
+}
+
+TEST_F(Root, ALineTypedBeforeDelNeverRunsAfterIt) {
+  for (int i = 0; i < 300; i++) {
+    type("sleep 100");
+    key('\n');
+    auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(i * 5);
+    while (std::chrono::steady_clock::now() < end) {}
+    key(i % 2 ? int32_t(kern::Kdel) : 3);  // control-C
+    ASSERT_EQ(output(), "sleep 100\n\n") << i;
+  }
+  EXPECT_EQ(run("echo alive"), "alive\n");
+
+  // What runs behind goes on, but nobody has to wait for it.
+  for (std::string line : {"sleep 100 & wait $apid", "sleep 100 & wait"}) {
+    const size_t before = guest::pids().size();
+    type(line);
+    key('\n');
+    while (guest::pids().size() == before) std::this_thread::yield();
+    key(kern::Kdel);
+    EXPECT_EQ(output(), line + "\n\n");
+    EXPECT_EQ(run("kill $apid"), "");
+  }
+}
+
 TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
   const size_t before = guest::pids().size();
   for (int round = 0; round < 5; round++)
@@ -257,10 +373,13 @@ TEST_F(Root, LinesAreEdited) {
   for (int i = 0; i < 4; i++) key('\b');  // more than there is
   type("gone");
   key(kern::Knack);  // control-U
-  type("echo ");
+  type("echo one  two");
+  key(0x17);  // control-W
+  key(0x17);
+  for (int32_t r : {1, 2, 0x1B, 0x1F}) key(r);
   for (int32_t r : {int32_t(kern::Kalt), int32_t('"'), int32_t('a'), int32_t(kern::Khome), int32_t('\n')}) key(r);
   std::string text = output();
-  EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho ä\nä\n");
+  EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho one  two\b\b\b\b\b\b\b\bä\nä\n");
 }
 
 TEST_F(Root, RawKeysComeOneByOne) {
@@ -326,8 +445,9 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
   EXPECT_TRUE(becomes(200, 100, black));  // drawn again
   EXPECT_TRUE(becomes(700, 500, black, [] { kern::Absmousetrack(700, 500, 1, 0); }));
 
+  for (char c : std::string_view("typed\n")) key(c);  // is not written over the picture
   key(kern::Kdel);
-  EXPECT_EQ(output(), "paint\n\n");
+  EXPECT_EQ(output(), "paint\n");
   EXPECT_TRUE(becomes(200, 100, white));
 }
 

@@ -4,6 +4,8 @@
 // beginning with the boot task, which the first update starts and whose end is the
 // application's: it asks the host to quit, with the exit status.
 
+#include <sys/resource.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -20,6 +22,14 @@ using base::Err;
 
 namespace {
 
+// Guests' open files are the application's, which may have as many as the host allows.
+void raisefilelimit() {
+  rlimit files;
+  if (getrlimit(RLIMIT_NOFILE, &files) < 0) return;
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
+
 // Boots and runs the first program; the exit status.
 int boot(std::vector<std::string> args) {
   if (!args.empty()) args.erase(args.begin());  // the program's own name
@@ -31,6 +41,7 @@ int boot(std::vector<std::string> args) {
     fputs(session.err().text().c_str(), stderr);
     return 1;
   }
+  raisefilelimit();
   auto status = run(*session);
   if (!status) fmt::print(stderr, "Morvane: {}\n", status.err().text());
   else if (!status->empty()) fmt::print(stderr, "Morvane: exit status {}\n", base::quote(*status));

@@ -5,10 +5,12 @@
 
 #include <fcntl.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
@@ -16,6 +18,7 @@
 #include "base/text.h"
 #include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
+#include "pkg/kern/hostfile.h"
 
 namespace fs = std::filesystem;
 using base::Err;
@@ -43,8 +46,9 @@ Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name) {
       return Err("no root built in: install the ARM cross compiler and build again, or name a root");
     return fs9p::openzip(embeddedroot());
   }
-  if (name.ends_with(".zip")) return fs9p::openzip(name);
-  return std::shared_ptr<fs9p::Tree>();
+  if (!name.ends_with(".zip")) return std::shared_ptr<fs9p::Tree>();
+  auto tree = fs9p::openzip(name);
+  return tree ? tree : base::wrap(name, tree.err());
 }
 
 static Err writefile(const std::string& name, std::span<const uint8_t> data, mode_t mode) {
@@ -114,6 +118,9 @@ static Err copyfolder(fs9p::Tree& root, const std::string& from, const std::stri
 
 Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
   if (Err err = makefolder(usr)) return err;
+  // Two that start at once for the first time make it one after the other.
+  kern::Fd busy(open(usr.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  flock(busy, LOCK_EX);
   std::error_code failed;
   fs::path home = fs::path(usr) / user, half = fs::path(usr) / ("." + user + ".new");
   if (fs::exists(home, failed)) return {};
@@ -137,6 +144,8 @@ Result<std::string> maketemp() {
   std::string name = (failed ? "/tmp" : dir) / "Morvane-tmp-XXXXXX";
   std::lock_guard lock(tempmu);
   if (!mkdtemp(name.data())) return hosterror(name, errno);
+  // A terminal that is closed ends the program as a request to end does.
+  if (signal(SIGHUP, [](int) { raise(SIGTERM); }) == SIG_IGN) signal(SIGHUP, SIG_IGN);
   return temp() = name;
 }
 

@@ -5,7 +5,7 @@
 
 static void copy(int from, int to) {
   char buf[8192];
-  for (int n; (n = read(from, buf, sizeof buf)) > 0;) write(to, {buf, size_t(n)});
+  for (std::string_view next; !(next = read(from, buf)).empty();) write(to, next);
 }
 
 int main(int argc, char** argv) {

@@ -6,7 +6,7 @@ static int wanted = 10;
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "n:", "[-n lines] [file...]");
-  if (args['n']) wanted = number(args['n']);
+  wanted = args.number('n', wanted);
   return eachfile(args, [](int fd, const std::string&) {
     Lines in(fd);
     std::string line;

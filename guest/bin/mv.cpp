@@ -2,27 +2,42 @@
 
 #include "guest/lib/files.h"
 
-static bool move(const std::string& from, const std::string& to) {
-  size_t name = to.rfind('/') + 1;
-  auto source = stat(from), top = stat("/");
-  if (!source) {
-    warn(errstr());
-    return false;
-  }
-  for (std::string up = to.substr(0, name) + "."; auto folder = stat(up); up += "/..") {
-    if (same(*folder, *source)) {
-      warn(from, " cannot go into itself");
-      return false;
-    }
-    if (same(*folder, *top)) break;
-  }
-  if (from.substr(0, from.rfind('/') + 1) != to.substr(0, name))
-    return copy(from, to, true) && removeall(from);
+static bool rename(const std::string& file, const std::string& name) {
   fcall::Dir change = nochange();
-  change.Name = to.substr(name);
-  if (wstat(from, change) || (remove(to.c_str()) >= 0 && wstat(from, change))) return true;
-  warn(errstr());
-  return false;
+  change.Name = name;
+  return wstat(file, change);
+}
+
+// A file that has the name already steps aside, and goes when the new one is in its place.
+static bool replace(const std::string& from, const std::string& to) {
+  std::string name = basename(to), aside = text(name, '.', getpid());
+  std::string folder = to.substr(0, to.size() - name.size());
+  if (!rename(to, aside)) return told(errstr(to));
+  bool moved = rename(from, name);
+  if (moved && remove((folder + aside).c_str()) >= 0) return true;
+  std::string why = errstr(to);
+  if (moved) rename(to, basename(from));
+  rename(folder + aside, name);
+  return told(why);
+}
+
+static bool move(const std::string& from, const std::string& to) {
+  if (std::string name = basename(from); name == "." || name == "..")
+    return told(from + " cannot be moved");
+  auto folder = [](const std::string& name) {
+    return stat(name.substr(0, name.rfind('/') + 1) + ".");
+  };
+  auto source = stat(from);
+  if (!source) return told(errstr(from));
+  auto target = stat(to), here = folder(from), there = folder(to);
+  if (target && same(*source, *target)) return told(text(from, " and ", to, " are the same file"));
+  if (here && there && same(*here, *there)) {
+    if (rename(from, basename(to))) return true;
+    return target ? replace(from, to) : told(errstr(from));
+  }
+  // Only an empty folder gives way to another.
+  if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
+  return copy(from, to, true) && removeall(from);
 }
 
 int main(int argc, char** argv) {

@@ -6,9 +6,13 @@
 //
 // When the screen has changed its size, the old one cannot be drawn on any more. Then
 // everything is opened anew, and the strokes are repeated.
+//
+// The console writes what is typed on the screen, over the picture. Raw keys are not
+// written, but then Del is one of them, which a second process looks out for.
 
 #include "guest/lib/io.h"
 #include "pkg/draw/draw.h"
+#include "pkg/kern/keys.h"
 #include "pkg/memdraw/defont.h"
 
 using draw::Point, draw::Rect, draw::Rectangle;
@@ -121,6 +125,21 @@ void Canvas::loadfont() {
   }
 }
 
+// The process that reads the keys. It has none of our descriptors, so that all of them
+// are closed with this program.
+int watchkeys() {
+  int ctl = open("/dev/consctl", OWRITE);
+  if (ctl < 0 || write(ctl, "rawon", 5) < 0) fail(errstr());
+  int pid = rfork(RFPROC | RFCFDG | RFREND);
+  if (pid != 0) return pid;
+  int keys = open("/dev/cons", OREAD);
+  char typed[64];
+  for (int n; (n = read(keys, typed, sizeof typed)) > 0;)
+    if (std::string_view(typed, size_t(n)).find(char(kern::Kdel)) != std::string_view::npos)
+      tell(text("/proc/", getpid(), "/notepg"), "interrupt");
+  exits(nullptr);
+}
+
 }  // namespace
 
 int main() {
@@ -128,6 +147,7 @@ int main() {
   if (mouse < 0) fail(errstr());
   std::optional<Canvas> canvas;
   canvas.emplace();
+  int keys = watchkeys();
 
   std::vector<Stroke> strokes;
   Point last;
@@ -151,4 +171,5 @@ int main() {
     held = now;
     last = at;
   }
+  tell(text("/proc/", keys, "/ctl"), "kill");
 }

@@ -11,7 +11,7 @@ int main(int argc, char** argv) {
     if (args['r']) {
       well &= removeall(name);
     } else if (remove(name.c_str()) < 0) {
-      warn(errstr());
+      warn(errstr(name));
       well = false;
     }
   }

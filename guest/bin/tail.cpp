@@ -4,11 +4,11 @@
 
 #include "guest/lib/io.h"
 
-static size_t wanted = 10;
+static size_t wanted;
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "n:", "[-n lines] [file...]");
-  if (args['n']) wanted = size_t(number(args['n']));
+  wanted = size_t(args.number('n', 10));
   return eachfile(args, [](int fd, const std::string&) {
     std::vector<std::string> last(wanted);  // a ring
     size_t n = 0;

@@ -8,8 +8,8 @@ static void count(int fd, const std::string& name) {
   int64_t lines = 0, words = 0, bytes = 0;
   bool inword = false;
   char buf[8192];
-  for (int n; (n = read(fd, buf, sizeof buf)) > 0; bytes += n) {
-    for (char c : std::string_view(buf, size_t(n))) {
+  for (std::string_view next; !(next = read(fd, buf)).empty(); bytes += int64_t(next.size())) {
+    for (char c : next) {
       bool blank = c == ' ' || c == '\t' || c == '\n';
       lines += c == '\n';
       words += !blank && !inword;

@@ -1,69 +1,145 @@
+// The kernel says what a name stands for, not whether a link led there. But two names
+// of one file have the same qid, and that is enough: a folder that is met again below
+// itself, or below its own copy, is not entered. Removing needs less still. The host
+// removes a link as it is, and only a folder itself can be "not empty".
+
 #include "guest/lib/files.h"
 
-static bool told(const std::string& why) {
+bool told(std::string_view why) {
   warn(why);
   return false;
 }
 
-static bool copyfile(const std::string& from, const std::string& to, uint32_t mode) {
-  int in = open(from.c_str(), OREAD);
-  if (in < 0) return told(errstr());
-  int out = create(to.c_str(), OWRITE, mode & 0777);
-  if (out < 0) {
-    close(in);
-    return told(errstr());
-  }
-  char buf[8192];
-  int n;
-  while ((n = read(in, buf, sizeof buf)) > 0 && write(out, buf, n) == n) {}
-  std::string why = n == 0 ? "" : errstr();
-  close(in);
-  close(out);
-  return n == 0 || told(why);
-}
-
+// Servers count their files each for itself, so small numbers mean little. Files of the
+// host have large ones, the same by whichever folder they are reached.
 bool same(const fcall::Dir& one, const fcall::Dir& other) {
-  return one.Qid == other.Qid && one.Type == other.Type && one.Dev == other.Dev;
+  if (one.Qid.Path != other.Qid.Path || one.Qid.Type != other.Qid.Type) return false;
+  if (one.Type == other.Type && one.Dev == other.Dev) return true;
+  bool folder = one.Mode & DMDIR;
+  return one.Qid.Path >> 32 &&
+         (folder || (one.Qid.Vers == other.Qid.Vers && one.Length == other.Length));
 }
 
-bool copy(const std::string& from, const std::string& to, bool folders) {
-  auto source = stat(from), target = stat(to);
-  if (!source) return told((stat(from), errstr()));
-  if (target && same(*target, *source))
-    return told(text(from, " and ", to, " are the same file"));
-  if (!(source->Mode & DMDIR)) return copyfile(from, to, source->Mode);
-  if (!folders) return told(from + " is a folder");
-
-  auto entries = list(from);  // before the copy, which may lie in it
-  if (!entries) return told(errstr());
-  if (!target) {
-    int fd = create(to.c_str(), OREAD, DMDIR | 0700 | (source->Mode & 0777));
-    if (fd < 0) return told(errstr());
-    close(fd);
-  }
+// Calls f for the name of all that is in a folder.
+template <class F>
+static bool each(const std::string& folder, F f) {
+  auto entries = list(folder);
+  if (!entries) return told(errstr(folder));
   bool well = true;
-  for (const fcall::Dir& entry : *entries)
-    well &= copy(within(from, entry.Name), within(to, entry.Name), true);
+  for (const fcall::Dir& entry : *entries) well &= f(entry.Name);
   return well;
 }
 
 bool removeall(const std::string& name) {
-  if (remove(name.c_str()) >= 0) return true;  // also a link of the host, whose target stays
-  auto self = stat(name);
-  if (self && (self->Mode & DMDIR))
-    if (auto entries = list(name))
-      for (const fcall::Dir& entry : *entries) removeall(within(name, entry.Name));
-  return remove(name.c_str()) >= 0 || told(errstr());
+  if (remove(name.c_str()) >= 0) return true;
+  std::string why = errstr(name);
+  if (why.find("not empty") == why.npos) return told(why);
+  return each(name, [&](const std::string& entry) { return removeall(within(name, entry)); }) &&
+         (remove(name.c_str()) >= 0 || told(errstr(name)));
+}
+
+static bool copyfile(const std::string& from, const std::string& to, const fcall::Dir& source,
+                     const std::optional<fcall::Dir>& target) {
+  int in = open(from.c_str(), OREAD);
+  if (in < 0) return told(errstr(from));
+  // A hard link has a qid of its own, but the length and time of its file. What looks
+  // like one is not emptied first: at worst the file gets its own bytes again.
+  bool twin = target && target->Length == source.Length && target->Mtime == source.Mtime;
+  int out = twin ? open(to.c_str(), OWRITE) : create(to.c_str(), OWRITE, source.Mode & 0777);
+  if (out < 0) {
+    close(in);
+    return told(errstr(to));
+  }
+  char buf[8192];
+  int n;
+  std::string why;
+  while (why.empty() && (n = read(in, buf, sizeof buf)) != 0) {
+    if (n < 0)
+      why = errstr(from);
+    else if (write(out, buf, n) != n)
+      why = errstr(to);
+  }
+  close(in);
+  close(out);
+  return why.empty() || told(why);
+}
+
+namespace {
+
+struct Copy {
+  std::vector<fcall::Dir> above;  // folders round the place where the copy is, on both sides
+
+  // Adds the folders that lie above this one.
+  void climb(std::string folder) {
+    auto top = stat("/");
+    for (auto at = stat(folder); at && top; at = stat(folder += "/..")) {
+      bool over = same(*at, *top) || (!above.empty() && at->Qid == above.back().Qid &&
+                                      at->Mtime == above.back().Mtime);
+      above.push_back(*at);
+      if (over) return;  // at the top, or at that of a device
+    }
+  }
+
+  bool folder(const std::string& from, const std::string& to, const fcall::Dir& source,
+              bool exists) {
+    for (const fcall::Dir& at : above)
+      if (same(at, source)) return told(from + " cannot go into itself");
+    size_t depth = above.size();
+    if (!exists) {
+      int fd = create(to.c_str(), OREAD, DMDIR | 0700 | (source.Mode & 0777));
+      if (fd < 0) return told(errstr(to));
+      close(fd);
+    }
+    above.push_back(source);
+    if (auto made = stat(to)) above.push_back(*made);
+    bool well = each(from, [&](const std::string& entry) {
+      return any(within(from, entry), within(to, entry), true);
+    });
+    above.resize(depth);
+    return well;
+  }
+
+  bool any(const std::string& from, const std::string& to, bool folders) {
+    auto source = stat(from);
+    if (!source) return told(errstr(from));
+    auto target = stat(to);
+    if (target && same(*target, *source))
+      return told(text(from, " and ", to, " are the same file"));
+    bool folder = source->Mode & DMDIR;
+    if (folder && !folders) return told(from + " is a folder");
+    if (target && folder != bool(target->Mode & DMDIR))
+      return told(to + (folder ? " is no folder" : " is a folder"));
+    return folder ? this->folder(from, to, *source, bool(target))
+                  : copyfile(from, to, *source, target);
+  }
+};
+
+}  // namespace
+
+bool copy(const std::string& from, const std::string& to, bool folders) {
+  Copy all;
+  if (folders) {
+    all.climb(from + "/..");
+    all.climb(to.substr(0, to.rfind('/') + 1) + ".");
+  }
+  return all.any(from, to, folders);
 }
 
 int toeach(const Args& args, bool (*f)(const std::string& from, const std::string& to)) {
   if (args.names.size() < 2) args.misused();
-  const std::string& to = args.names.back();
+  auto clean = [](std::string name) {
+    while (name.size() > 1 && name.ends_with('/')) name.pop_back();
+    return name;
+  };
+  std::string to = clean(args.names.back());
   auto target = stat(to);
   bool folder = target && (target->Mode & DMDIR);
   if (args.names.size() > 2 && !folder) fail(to, " is no folder");
   bool well = true;
-  for (size_t i = 0; i + 1 < args.names.size(); i++)
-    well &= f(args.names[i], folder ? within(to, basename(args.names[i])) : to);
+  for (size_t i = 0; i + 1 < args.names.size(); i++) {
+    std::string from = clean(args.names[i]), name = basename(from);
+    bool itself = name == "." || name == ".." || name == "/";  // what is in it goes there
+    well &= f(from, folder && !itself ? within(to, name) : to);
+  }
   return !well;
 }

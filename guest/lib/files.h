@@ -1,10 +1,14 @@
 // Files and whole folders, copied and removed. What fails is told on descriptor 2,
 // and the rest goes on; the result is whether all went well.
+//
+// The host's folders may hold links, which look like what they lead to. Removing one
+// leaves that alone, and a copy goes through each, but never round in a circle.
 #pragma once
 
 #include "guest/lib/io.h"
 
-bool same(const fcall::Dir& one, const fcall::Dir& other);  // file
+bool told(std::string_view why);                            // false, for the caller to return
+bool same(const fcall::Dir& one, const fcall::Dir& other);  // two names of one file or folder
 bool copy(const std::string& from, const std::string& to, bool folders);
 bool removeall(const std::string& name);
 

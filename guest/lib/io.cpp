@@ -10,11 +10,33 @@ std::string errstr() {
   return buf;
 }
 
+std::string errstr(const std::string& file) {
+  std::string why = errstr();
+  return why.ends_with('\'') ? why : text(why, ": '", file, '\'');  // the kernel names what it cannot find
+}
+
 int number(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
   int n = 0;
   std::from_chars(text.data(), text.data() + text.size(), n);
   return n;
+}
+
+int64_t thousandths(std::string_view text) {
+  int64_t n = 0;
+  int decimals = -1, digits = 0;  // none before the point
+  for (char c : text) {
+    if (c == '.' && decimals < 0) {
+      decimals = 0;
+    } else if (c < '0' || c > '9' || n > INT64_MAX / 100000) {
+      return -1;
+    } else if (digits++, decimals < 3) {
+      n = n * 10 + c - '0';
+      decimals += decimals >= 0;
+    }
+  }
+  for (; decimals < 3; decimals++) n *= decimals < 0 ? 1 : 10;
+  return digits ? n : -1;
 }
 
 std::string padded(std::string_view text, size_t width) {
@@ -32,18 +54,32 @@ void write(int fd, std::string_view text) {
     int n = write(fd, text.data(), int(text.size()));
     if (n <= 0) {
       std::string why = errstr();
-      if (fd != 2 && why != "i/o on hungup channel") warn(why);  // a pipe that nobody reads is no fault
+      if (why != "i/o on hungup channel") warn(why);  // a pipe that nobody reads is no fault
       exits("write error");
     }
     text.remove_prefix(size_t(n));
   }
 }
 
+std::string_view read(int fd, std::span<char> room) {
+  int n = read(fd, room.data(), int(room.size()));
+  if (n >= 0) return {room.data(), size_t(n)};
+  warn(errstr());
+  exits("read error");
+}
+
+bool readall(int fd, std::string& all) {
+  char buf[8192];
+  int n;
+  while ((n = read(fd, buf, sizeof buf)) > 0) all.append(buf, size_t(n));
+  return n == 0;
+}
+
 std::string readall(int fd) {
   std::string all;
-  char buf[8192];
-  for (int n; (n = read(fd, buf, sizeof buf)) > 0;) all.append(buf, size_t(n));
-  return all;
+  if (readall(fd, all)) return all;
+  warn(errstr());
+  exits("read error");
 }
 
 bool tell(const std::string& file, std::string_view message) {
@@ -58,14 +94,14 @@ bool Lines::next(std::string& line) {
   size_t end;
   while ((end = read_.find('\n', at_)) == read_.npos) {
     char buf[8192];
-    int n = read(fd_, buf, sizeof buf);
-    if (n <= 0) {
+    std::string_view more = read(fd_, buf);
+    if (more.empty()) {
       line = read_.substr(at_);
       read_.clear();
       at_ = 0;
       return !line.empty();
     }
-    read_ = read_.substr(at_).append(buf, size_t(n));
+    read_ = read_.substr(at_).append(more);
     at_ = 0;
   }
   line = read_.substr(at_, end - at_);
@@ -96,8 +132,10 @@ std::optional<fcall::Dir> stat(const std::string& name) {
 std::optional<std::vector<fcall::Dir>> list(const std::string& name) {
   int fd = open(name.c_str(), OREAD);
   if (fd < 0) return {};
-  std::string packed = readall(fd);
+  std::string packed;
+  bool whole = readall(fd, packed);
   close(fd);
+  if (!whole) return {};
   std::vector<fcall::Dir> entries;
   fcall::Bytes left(reinterpret_cast<const uint8_t*>(packed.data()), packed.size());
   fcall::Dir dir;
@@ -152,6 +190,15 @@ void Args::misused() const {
 }
 
 const char* Args::operator[](char letter) const { return given_[size_t(letter)]; }
+
+int Args::number(char letter, int otherwise) const {
+  if (!(*this)[letter]) return otherwise;
+  std::string_view value = (*this)[letter];
+  int n = 0;
+  auto read = std::from_chars(value.begin(), value.end(), n);
+  if (read.ec != std::errc() || read.ptr != value.end() || n < 0) misused();
+  return n;
+}
 
 int joining(const Args& args) {
   if (args['a'] && args['b']) args.misused();

@@ -6,13 +6,15 @@
 
 #include <concepts>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "guest/lib/sys.h"
 
-std::string errstr();  // why the last call failed
+std::string errstr();                         // why the last call failed
+std::string errstr(const std::string& file);  // the same, with the file's name
 
 // Text of pieces: strings, characters and whole numbers.
 inline void append(std::string& to, std::string_view piece) { to += piece; }
@@ -25,17 +27,20 @@ std::string text(const T&... pieces) {
   return all;
 }
 int number(std::string_view text);                        // of the digits after blanks; 0 without any
+int64_t thousandths(std::string_view text);               // of 12 or 0.5; -1 if it is no such number
 std::string padded(std::string_view text, size_t width);  // blanks before it
 std::string hex(uint32_t number, size_t digits);          // zeros before it
 
-void write(int fd, std::string_view text);  // all of it, or the program ends
+// All of the text is written, or the program ends and says why.
+void write(int fd, std::string_view text);
 template <class... T>
 void print(const T&... pieces) {
   write(1, text(pieces...));
 }
 template <class... T>
 void warn(const T&... pieces) {
-  write(2, text(argv0, ": ", pieces..., '\n'));
+  std::string line = text(argv0, ": ", pieces..., '\n');
+  write(2, line.data(), int(line.size()));
 }
 template <class... T>
 [[noreturn]] void fail(const T&... pieces) {
@@ -43,7 +48,12 @@ template <class... T>
   exits("error");
 }
 
+// What a file has next; nothing at its end. A read that fails ends the program and says
+// why, or half a file would pass for all of it.
+std::string_view read(int fd, std::span<char> room);
 std::string readall(int fd);
+bool readall(int fd, std::string& all);  // for who goes on after a failure: false
+
 bool tell(const std::string& file, std::string_view message);  // a device, as a rule
 
 // The lines of an open file, without their newlines.
@@ -76,6 +86,7 @@ class Args {
   Args(int argc, char** argv, std::string_view letters, const char* usage);
 
   const char* operator[](char letter) const;  // its value, "" without one, null if not given
+  int number(char letter, int otherwise) const;  // its value, a whole number
   [[noreturn]] void misused() const;
   std::vector<std::string> names;
 

@@ -3,23 +3,42 @@
 // From the console one read brings at most one line, so what is typed ahead is left
 // for the commands that run meanwhile.
 //
-// An interrupt gives up what was typed. It may come just before a read, which it then
-// does not end. So the note's handler shows the prompt again itself, and what is typed
-// next is a new command.
+// An interrupt gives up what was typed, so it must end the read that waits for more. It
+// may come just before, when the shell has seen that nothing stopped it and the kernel
+// does not know yet what it is about to do. Then the note's handler moves it past the call.
 
 #include <algorithm>
 
 #include "guest/lib/io.h"
 #include "guest/rc/rc.h"
 
-static std::string prompt;
-static volatile bool awaiting;  // an answer to the prompt
+extern "C" {
 
-Noted interrupted(Ureg*, const char* note) {
+extern const char unseen[], called[];  // the instructions between the look and the call
+
+[[gnu::naked]] int unlessstopped(int, ...) {
+  asm("push {r0-r3}\n"
+      "ldr r1, =stopped\n"
+      "mov r0, #0\n"
+      "ldrb r1, [r1]\n"
+      "unseen: cmp r1, #0\n"
+      "ldreq r0, [sp]\n"
+      "bne called\n"
+      "svc 0\n"
+      "called: add sp, sp, #16\n"
+      "bx lr\n"
+      ".ltorg");
+}
+
+}  // extern "C"
+
+Noted interrupted(Ureg* at, const char* note) {
   if (std::string_view(note) != "interrupt") return NDFLT;
   stopped = true;
-  if (awaiting) write(2, prompt.data(), int(prompt.size()));
-  awaiting = false;
+  if (at->pc >= uint32_t(unseen) && at->pc < uint32_t(called)) {
+    at->r[0] = 0;
+    at->pc = uint32_t(called);
+  }
   return NCONT;
 }
 
@@ -28,21 +47,13 @@ bool Input::fill() {
   if (prompts_) {
     Words prompts = ::get("prompt");
     prompts.resize(2);
-    if (!prompted_) write(2, prompts[inside_]);
+    write(2, prompts[inside_]);
     inside_ = true;
-    prompt = prompts[0];
-    awaiting = true;
   }
   char buf[4096];
-  int n = stopped ? 0 : read(fd_, buf, sizeof buf);
-  std::string text(buf, size_t(std::max(n, 0)));
-  prompted_ = stopped && !awaiting && text.empty();
-  awaiting = false;
-  if (stopped) {
-    next_ = text;
-    return false;
-  }
-  read_ = read_.substr(at_) + text;
+  int n = unlessstopped(PREAD, fd_, buf, sizeof buf, -1, -1);
+  if (stopped) return false;
+  read_ = read_.substr(at_).append(buf, size_t(std::max(n, 0)));
   at_ = 0;
   if (n <= 0) fd_ = -1;
   return n > 0;
@@ -61,12 +72,7 @@ int Input::get() {
   return c;
 }
 
-void Input::begin() {
-  inside_ = false;
-  if (next_.empty()) return;
-  read_ = std::exchange(next_, "");
-  at_ = 0;
-}
+void Input::begin() { inside_ = false; }
 
 void Input::dropline() {
   while (at_ < read_.size() && get() != '\n') {}

@@ -32,6 +32,15 @@ class Parser {
   bool failed = false;
 
  private:
+  // Lines as deep as this are no one's work, and deeper ones would fill the stack.
+  struct Level {
+    explicit Level(Parser& p) : p(p) {
+      if (++p.level_ > 1000) p.unexpected();
+    }
+    ~Level() { p.level_--; }
+    Parser& p;
+  };
+
   Node commands(int close, bool cases = false) {
     auto closed = [&] {
       blanks();
@@ -119,6 +128,8 @@ class Parser {
   }
 
   Node pipeline() {
+    Level level(*this);
+    if (failed) return {Node::Sequence};
     if (keyword("!")) return {Node::Not, "", pipeline()};
     Node left = command();
     blanks();
@@ -251,6 +262,7 @@ class Parser {
   }
 
   Node word() {
+    Level level(*this);
     blanks();
     Node left = piece();
     for (;;) {
@@ -323,6 +335,7 @@ class Parser {
   }
 
   Input& in_;
+  int level_ = 0;
 };
 
 }  // namespace

@@ -69,10 +69,9 @@ class Input {
 
   int fd_ = -1;
   bool prompts_ = false;
-  bool inside_ = false;    // a command, which goes on after the second prompt
-  bool prompted_ = false;  // already, for the next command
+  bool inside_ = false;  // a command, which goes on after the second prompt
   int line_ = 1;
-  std::string read_, next_;
+  std::string read_;
   size_t at_ = 0;
 };
 
@@ -94,8 +93,10 @@ void publish();
 
 // Running.
 extern std::string status;  // of the last command; empty: all went well
-extern volatile bool stopped;  // by a note or a fault: the command line is given up
+extern "C" volatile bool stopped;  // by a note or a fault: the command line is given up
 void complain(std::string_view text);  // and gives up
-Noted interrupted(Ureg*, const char* note);  // the handler of a shell with a prompt
+Noted interrupted(Ureg* at, const char* note);  // the handler of a shell with a prompt
+// A system call that may wait long, which an interrupt ends. 0 if the shell was stopped before.
+extern "C" int unlessstopped(int number, ...);
 void run(const Node& command, bool last = false);  // last: the shell is not needed after it
 std::string output(const Node& command);

@@ -13,7 +13,9 @@
 #include "guest/rc/rc.h"
 
 std::string status;
+extern "C" {
 volatile bool stopped;
+}
 
 namespace {
 
@@ -38,9 +40,9 @@ std::vector<int> aside;  // descriptors that are no business of a child
 
 int spawn(int flags = 0) {
   publish();
+  if (stopped) return -1;
   int pid = rfork(RFPROC | RFFDG | RFREND | flags);
   if (pid < 0) complain(errstr());
-  if (pid > 0 && stopped) tell(text("/proc/", pid, "/note"), "interrupt");  // came too early for it
   if (pid != 0) return pid;
   if (interactive) notify(nullptr);
   if (stopped) exits("interrupt");  // the shell's handler had the note
@@ -60,10 +62,10 @@ int subshell(int flags = 0) { return spawn(RFENVG | flags); }
 
 // Takes the report of any child: pid user sys real 'name pid: text'. False when
 // there is none to come.
-bool collect() {
+bool collect(bool behind = false) {
   char buf[512];
-  int n = await(buf, sizeof buf);
-  if (n < 0) return errstr() == "interrupted";
+  int n = behind ? unlessstopped(AWAIT, buf, sizeof buf) : await(buf, sizeof buf);
+  if (n <= 0) return n == 0 || errstr() == "interrupted";
   std::string_view record(buf, size_t(n));
   size_t colon = record.find(": ");
   std::string text(colon == record.npos ? "" : record.substr(colon + 2));
@@ -73,31 +75,38 @@ bool collect() {
   return true;
 }
 
-void waitfor(int pid) {
-  while (pid > 0) {
+// An interrupt ends the command in front itself, and only the waiting for one behind.
+void waitfor(int pid, bool behind = false) {
+  while (pid > 0 && !(behind && stopped)) {
     auto report = std::ranges::find(reports, pid, &Report::pid);
     if (report != reports.end()) {
       status = report->status;
       reports.erase(report);
       return;
     }
-    if (!collect()) return;
+    if (!collect(behind)) return;
   }
 }
 
 void program(const Words& args) {
   publish();
+  if (stopped) return;
   std::vector<const char*> argv;
   for (const std::string& arg : args) argv.push_back(arg.c_str());
   argv.push_back(nullptr);
   const std::string& name = args[0];
+  std::string why = text("file does not exist: '", name, '\'');
   if (name[0] == '/' || name[0] == '#' || name.starts_with("./") || name.starts_with("../")) {
     exec(name.c_str(), argv.data());
+    why = errstr(name);
   } else {
-    for (const std::string& dir : get("path")) exec(within(dir, name).c_str(), argv.data());
+    for (const std::string& dir : get("path")) {
+      exec(within(dir, name).c_str(), argv.data());
+      if (why.starts_with("file does not exist")) why = errstr(within(dir, name));
+    }
   }
-  warn(errstr());
-  status = "cannot run";
+  warn(why);
+  status = why;
 }
 
 // --- Descriptors.
@@ -227,8 +236,8 @@ void leave(const Words& args) {
 }
 
 void wait(const Words& args) {
-  if (args.size() > 1) return waitfor(number(args[1]));
-  while (!stopped && collect()) {}
+  if (args.size() > 1) return waitfor(number(args[1]), true);
+  while (!stopped && collect(true)) {}
   reports.clear();
 }
 
@@ -307,14 +316,24 @@ void complain(std::string_view text) {
 
 std::string output(const Node& command) {
   Writer writer = start(command);
-  std::string all = readall(writer.from);
+  std::string all;
+  if (!readall(writer.from, all) && !stopped) complain(errstr());
   close(writer.from);
   waitfor(writer.pid);
   return all;
 }
 
+// A function that calls itself without an end takes the command line with it, not the shell.
+struct Depth {
+  Depth() { now++; }
+  ~Depth() { now--; }
+  static inline int now;
+};
+
 void run(const Node& n, bool last) {
+  Depth depth;
   if (stopped) return;
+  if (depth.now > 2000) return complain("commands within commands, without an end");
   auto succeeds = [](const Node& condition) {
     run(condition);
     return status.empty() && !stopped;

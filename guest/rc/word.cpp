@@ -53,7 +53,8 @@ Words get(const std::string& name) {
   if (auto known = find(name); known != variables.end()) return known->value;
   int fd = open(text("/env/", name).c_str(), OREAD);
   if (fd < 0) return preset(name);
-  std::string packed = readall(fd);
+  std::string packed;
+  if (!readall(fd, packed)) complain(errstr());
   close(fd);
   Words value;
   for (size_t from = 0, end; from < packed.size(); from = end + 1) {
@@ -73,10 +74,11 @@ void publish() {
     if (own(v.name)) continue;
     std::string packed;
     for (const std::string& word : v.value) packed.append(word).append(1, '\0');
-    if (packed.size() > 1) packed.pop_back();  // programs like plain text
+    // Programs like plain text. An empty last word needs its NUL.
+    if (!v.value.empty() && !v.value.back().empty()) packed.pop_back();
     int fd = create(text("/env/", v.name).c_str(), OWRITE, 0666);
     if (fd < 0) continue;
-    write(fd, packed);
+    if (write(fd, packed.data(), int(packed.size())) < 0) complain(text('$', v.name, ": ", errstr()));
     close(fd);
   }
   std::erase_if(variables, [](const Variable& v) { return !own(v.name); });

@@ -29,6 +29,7 @@ class Console : public Server {
 
  private:
   enum { Cons = 1, Consctl };
+  enum { Kctlc = 3, Kctlw = 0x17 };
   struct Read {
     uint16_t tag;
     uint32_t count;
@@ -84,13 +85,19 @@ void Console::edit(base::Rune r) {
     case Knack:
       while (!line_.empty()) backspace();
       return;
-    case Kdel:
+    case Kctlw:  // the last word
+      while (!line_.empty() && line_.back() == ' ') backspace();
+      while (!line_.empty() && line_.back() != ' ') backspace();
+      return;
+    case Kctlc:
+    case Kdel:  // nothing that was typed before counts any more
       line_.clear();
+      ready_.clear();
       ::write(screen, "\n");
       tell(text("/proc/", group, "/notepg"), "interrupt");
       return;
   }
-  if (r >= KF && r < Kmouse) return;
+  if ((r >= KF && r < Kmouse) || (r < ' ' && r != '\t' && r != '\n')) return;
   std::string bytes;
   base::appendrune(bytes, r);
   ::write(screen, bytes);
