@@ -111,6 +111,8 @@ struct silkChannel {
   void init();  // as before the first frame
   // The inner rate in kHz, and that of the output; nbSubfr must be right already.
   base::Err setFs(int fsKHz, int fsAPIHz);
+  // Clears what frames build on, for a channel that was not coded for a while.
+  void forget();
 
   // frameLength samples: the packet's next frame, or one made up for it.
   void decodeFrame(ecDec& dec, int16_t* out, int condCoding, bool lbrr);

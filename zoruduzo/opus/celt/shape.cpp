@@ -1,0 +1,179 @@
+// The vectors of n integers whose magnitudes sum up to k are numbered, so that one takes no more
+// bits than it must. Those with a 0 in front come first, then those with 1, -1, 2 ...: to find
+// or make a number, all vectors before it are counted, one coefficient after the other. U(n, k)
+// holds these counts. Each is the sum of three neighbours, which the compiler adds up once; and
+// as it is symmetric, rows up to 15 are enough for all bands.
+//
+// The angles of splits steer how bits are dealt out, so they are in integers.
+
+#include "zoruduzo/opus/celt/shape.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "zoruduzo/opus/celt/tables.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+constexpr int kRows = 16, kColumns = 178;
+
+constexpr auto makeU() {
+  std::array<std::array<uint32_t, kColumns>, kRows> u{};
+  u[0][0] = 1;
+  for (size_t n = 1; n < kRows; n++)
+    for (size_t k = 1; k < kColumns; k++) u[n][k] = u[n - 1][k - 1] + u[n - 1][k] + u[n][k - 1];
+  return u;
+}
+constexpr auto kU = makeU();
+
+}  // namespace
+
+uint32_t pvqU(int n, int k) { return kU[size_t(std::min(n, k))][size_t(std::max(n, k))]; }
+
+float cwrsDecode(std::span<int> y, int k, uint32_t i) {
+  const int size = int(y.size());
+  int squares = 0;
+  int j = 0;
+  for (; j < size && k > 0; j++) {
+    const int n = size - j;
+    const uint32_t positive = pvqU(n, k + 1);
+    const bool negative = i >= positive;
+    if (negative) i -= positive;
+    const int before = k;
+    if (n < kRows) {
+      const uint32_t* row = kU[size_t(n)].data();
+      while (row[k] > i) k--;
+      i -= row[k];
+    } else {
+      while (kU[size_t(k)][size_t(n)] > i) k--;
+      i -= kU[size_t(k)][size_t(n)];
+    }
+    const int v = before - k;
+    y[size_t(j)] = negative ? -v : v;
+    squares += v * v;
+  }
+  std::fill(y.begin() + j, y.end(), 0);
+  return float(squares);
+}
+
+uint32_t cwrsEncode(std::span<const int> y, int k) {
+  uint32_t i = 0;
+  int n = int(y.size());
+  for (int v : y) {
+    if (k == 0) break;
+    if (v < 0) i += pvqU(n, k + 1);
+    k -= std::abs(v);
+    i += pvqU(n--, k);
+  }
+  return i;
+}
+
+// ---- Angles ----
+
+int computeQN(int n, int b, int offset, int pulseCap, bool stereo) {
+  constexpr int exp2[] = {16384, 17866, 19483, 21247, 23170, 25267, 27554, 30048};
+  const int degrees = stereo && n == 2 ? 2 : 2 * n - 1;
+  const int qb = std::min({b - pulseCap - 32, (b + degrees * offset) / degrees, 64});
+  return qb < 4 ? 1 : ((exp2[qb & 7] >> (14 - (qb >> 3))) + 1) & ~1;
+}
+
+int bitexactCos(int x) {
+  const int t = (x * x + 4096) >> 13;
+  return 32768 - t + fracMul16(t, -7651 + fracMul16(t, 8277 + fracMul16(-626, t)));
+}
+
+int bitexactLog2Tan(int isin, int icos) {
+  const int ls = std::bit_width(unsigned(isin)), lc = std::bit_width(unsigned(icos));
+  const int s = isin << (15 - ls), c = icos << (15 - lc);
+  return (ls - lc) * 2048 + fracMul16(s, fracMul16(s, -2597) + 7932) -
+         fracMul16(c, fracMul16(c, -2597) + 7932);
+}
+
+// ---- Time and frequency ----
+
+void haar1(float* x, int n0, int stride) {
+  constexpr float half = 0.70710677f;
+  for (int j = 0; j < n0 / 2; j++, x += 2 * stride) {
+    for (int i = 0; i < stride; i++) {
+      const float a = half * x[i], b = half * x[i + stride];
+      x[i] = a + b;
+      x[i + stride] = a - b;
+    }
+  }
+}
+
+namespace {
+
+constexpr int kWidest = 176;  // coefficients of a band
+
+int place(int i, int stride, bool hadamard) { return hadamard ? celtOrdery[stride - 2 + i] : i; }
+
+}  // namespace
+
+void deinterleaveHadamard(float* x, int n0, int stride, bool hadamard) {
+  float copy[kWidest];
+  for (int i = 0; i < stride; i++) {
+    float* block = copy + place(i, stride, hadamard) * n0;
+    for (int j = 0; j < n0; j++) block[j] = x[j * stride + i];
+  }
+  std::memcpy(x, copy, sizeof *x * size_t(n0 * stride));
+}
+
+void interleaveHadamard(float* x, int n0, int stride, bool hadamard) {
+  float copy[kWidest];
+  for (int i = 0; i < stride; i++) {
+    const float* block = x + place(i, stride, hadamard) * n0;
+    for (int j = 0; j < n0; j++) copy[j * stride + i] = block[j];
+  }
+  std::memcpy(x, copy, sizeof *x * size_t(n0 * stride));
+}
+
+// ---- Spreading ----
+
+namespace {
+
+// Turns each pair of values that lie `stride` apart, upwards and then downwards.
+void rotate(float* x, int n, int stride, float c, float s) {
+  auto turn = [&](float* p) {
+    const float a = p[0], b = p[stride];
+    p[stride] = c * b + s * a;
+    p[0] = c * a - s * b;
+  };
+  for (int i = 0; i < n - stride; i++) turn(x + i);
+  for (int i = n - 2 * stride - 1; i >= 0; i--) turn(x + i);
+}
+
+}  // namespace
+
+void expRotation(std::span<float> x, int dir, int stride, int k, int spread) {
+  const int n = int(x.size());
+  if (2 * k >= n || spread == spreadNone) return;
+  constexpr int factors[] = {0, 15, 10, 5};
+  const float gain = float(n) / float(n + factors[spread] * k), theta = 0.5f * gain * gain;
+  const float c = float(std::cos(std::numbers::pi / 2 * theta));
+  const float s = float(std::cos(std::numbers::pi / 2 * (1 - theta)));
+
+  // The second rotation reaches about as far as the square root of a block's length.
+  int stride2 = 0;
+  if (n >= 8 * stride)
+    for (stride2 = 1; (stride2 * stride2 + stride2) * stride + (stride >> 2) < n;) stride2++;
+
+  const int length = n / stride;
+  for (int i = 0; i < stride; i++) {
+    float* block = x.data() + i * length;
+    if (dir < 0) {
+      if (stride2) rotate(block, length, stride2, s, c);
+      rotate(block, length, 1, c, s);
+    } else {
+      rotate(block, length, 1, c, -s);
+      if (stride2) rotate(block, length, stride2, s, -c);
+    }
+  }
+}
+
+}  // namespace zoruduzo::opus
