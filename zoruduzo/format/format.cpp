@@ -9,6 +9,8 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "base/words.h"
+
 namespace zoruduzo::format {
 namespace {
 
@@ -23,9 +25,7 @@ Registry& registry() {
 
 // Without white space around it, in lower case.
 std::string cleaned(std::string_view text) {
-  constexpr std::string_view kSpace = " \t\r\n\v\f";
-  const size_t first = std::min(text.find_first_not_of(kSpace), text.size());
-  std::string s(text.substr(first, text.find_last_not_of(kSpace) + 1 - first));
+  std::string s(base::trim(text));
   for (char& c : s)
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
   return s;

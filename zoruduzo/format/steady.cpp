@@ -54,10 +54,9 @@ Steady::Steady(Stream& source, int64_t maxchannels, std::span<const int64_t> rat
   if (auto* parted = dynamic_cast<Parted*>(&source))
     if (const std::vector<Info> parts = parted->Parts(); parts.size() > 1)
       info_ = common(info_, parts, maxchannels, rates);
-  if (rate_ == info_.SampleRate) return;
-  if (rate_ <= 0 || apart(rate_, info_.SampleRate))
+  if (channels_ <= 0 || rate_ <= 0 || apart(rate_, info_.SampleRate))
     end_ = norate();
-  else
+  else if (rate_ != info_.SampleRate)
     resampler_.emplace(info_.Channels, rate_, info_.SampleRate);
 }
 

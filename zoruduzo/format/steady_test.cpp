@@ -88,6 +88,9 @@ TEST(Steady, EndsWhereAFormatIsNone) {
     EXPECT_EQ(all.samples.size(), 400u);
     EXPECT_EQ(all.err.text(), "the audio changes to no sample rate or channels");
   }
+  PartedStream source({{0, 1, 1}, {8000, 1, 1}});
+  Steady steady(source);
+  EXPECT_EQ(ReadAll(steady, 1000).err.text(), "the audio changes to no sample rate or channels");
 }
 
 }  // namespace
