@@ -14,7 +14,7 @@ namespace {
 
 // Resampling between rates that lie farther apart would take any amount of memory.
 constexpr int64_t kFarthest = 500;
-constexpr int64_t kFrames = 4096;  // read at a time
+constexpr int64_t kFrames = 4096;  // read at a time, at most
 
 bool apart(int64_t a, int64_t b) { return a / kFarthest > b || b / kFarthest > a; }
 
@@ -81,7 +81,9 @@ ReadResult Steady::Read(std::span<float> samples) {
 void Steady::fill() {
   out_.clear();
   given_ = 0;
-  buf_.resize(kFrames * channels_);
+  // Few where each becomes many.
+  const int64_t want = std::clamp<int64_t>(4 * kFrames * rate_ / info_.SampleRate, 1, kFrames);
+  buf_.resize(want * channels_);
   auto [frames, err] = ReadSome(source_, buf_);
   if (is(err, ErrChanged)) {
     end_ = change();
