@@ -136,7 +136,7 @@ class CommandLine(Session):
         own = folder / "usr/glenda/lib/profile"
         for root in ("-", ROOT, str(folder)):
             with self.subTest(root):
-                script = "ls /bin >$home/list; echo $sysname $cputype >$home/names; cat /dev/user >$home/user"
+                script = "ls /bin >$home/list; echo $sysname $cputype >$home/names; cat /dev/user >$home/user; echo -n $morvane_home >$home/where"
                 if root == str(folder):  # has homes of its own
                     own.write_text(script + "\nexit\n")
                     self.assertEqual(self.finish(root)[0], 0)
@@ -146,6 +146,7 @@ class CommandLine(Session):
                 self.assertIn("/bin/rc\n", (home / "list").read_text())
                 self.assertEqual((home / "names").read_text(), "Morvane arm\n")
                 self.assertEqual((home / "user").read_text(), "glenda")
+                self.assertEqual((home / "where").read_text(), str(home))
 
 
 class Window(Session):

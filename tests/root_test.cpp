@@ -137,7 +137,7 @@ class Root : public testing::Test {
 TEST_F(Root, BootsToAPromptWithoutAMessage) {
   std::string greeting = output();
   EXPECT_EQ(std::ranges::count(greeting, '\n'), 3) << greeting;
-  EXPECT_TRUE(greeting.ends_with(".\n")) << greeting;
+  EXPECT_TRUE(greeting.ends_with(" " + host.string() + "/usr/glenda of the host.\n")) << greeting;
 }
 
 struct Line {

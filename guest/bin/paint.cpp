@@ -12,7 +12,6 @@
 
 #include "guest/lib/io.h"
 #include "pkg/draw/draw.h"
-#include "pkg/kern/keys.h"
 #include "pkg/memdraw/defont.h"
 
 using draw::Point, draw::Rect, draw::Rectangle;
@@ -135,7 +134,7 @@ int watchkeys() {
   int keys = open("/dev/cons", OREAD);
   char typed[64];
   for (int n; (n = read(keys, typed, sizeof typed)) > 0;)
-    if (std::string_view(typed, size_t(n)).find(char(kern::Kdel)) != std::string_view::npos)
+    if (std::string_view(typed, size_t(n)).find_first_of("\3\x7F") != std::string_view::npos)  // control-C, Del
       tell(text("/proc/", getpid(), "/notepg"), "interrupt");
   exits(nullptr);
 }
