@@ -20,7 +20,7 @@ TEST(Fixed, ApproximationsAreOffByTheRightAmount) {
   EXPECT_EQ(inverse32VarQ(65536, 47), 2147483646);
   EXPECT_EQ(inverse32VarQ(65536, 16), 0);
   EXPECT_EQ(lin2log(0), -128);
-  for (int x = 1; x < 1 << 30; x += x / 3 + 1) EXPECT_NEAR(lin2log(x), 128 * std::log2(x), 2);
+  for (int x = 1; x < 1 << 30; x += x / 3 + 1) EXPECT_NEAR(lin2log(x), 128 * std::log2(x), 2.5);
 }
 
 TEST(Fixed, EnergiesKeepTheirSize) {

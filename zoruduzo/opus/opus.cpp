@@ -1,0 +1,15 @@
+#include "zoruduzo/opus/opus.h"
+
+#include "zoruduzo/opus/reader.h"
+
+namespace zoruduzo::opus {
+
+void init() {
+  format::Register({.Name = "opus",
+                    .Description = "Opus (in Ogg)",
+                    .Extensions = {".opus"},
+                    .MIME = "audio/opus",
+                    .Decode = Decode});
+}
+
+}  // namespace zoruduzo::opus

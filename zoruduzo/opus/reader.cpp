@@ -1,0 +1,167 @@
+// Every packet tells its length in its first bytes, so all places are known once the file is in
+// memory, and a seek needs no search. A decoder needs 80 ms to find its way, so that is decoded
+// before the place that was asked for.
+//
+// What is heard is less than what is decoded: the encoder's delay goes at the start, and the last
+// page tells where the sound ends within its last packet.
+
+#include "zoruduzo/opus/reader.h"
+
+#include <cmath>
+
+#include "base/bytes.h"
+
+#include "zoruduzo/format/source.h"
+#include "zoruduzo/opus/opus.h"
+
+namespace zoruduzo::opus {
+
+using format::Err;
+
+namespace {
+
+constexpr int64_t kPreRoll = 3840;
+constexpr size_t kMostSamples = 5760;  // of a packet
+
+}  // namespace
+
+format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::ByteSource> source) {
+  if (auto [position, err] = source->Seek(0, format::Whence::start); err) return err;
+  auto file =
+      format::ReadRest(*source, 1 << 30, Err("the Ogg file is too big to read (over 1 GiB)"));
+  if (!file) return file.err();
+  auto links = Open(*file);
+  if (!links) return links.err();
+  *file = {};
+  return Reader::New(std::move(*links));
+}
+
+format::Result<std::unique_ptr<format::Stream>> FromPackets(
+    std::span<const uint8_t> head, std::vector<std::vector<uint8_t>> packets, int64_t discard) {
+  if (head.size() < 19 || !base::textof(head).starts_with("OpusHead"))
+    return Err("the Opus track has no OpusHead in its codec private data: the file is damaged");
+  if (packets.empty()) return Err("the Opus track has no packets");
+  auto parsed = ReadHead(head);
+  if (!parsed) return parsed.err();
+
+  int64_t end = 0;
+  for (size_t i = 0; i < packets.size(); i++) {
+    const auto packet = ParsePacket(packets[i]);
+    if (!packet) return Err(fmt::format("packet {} of the Opus track", i), packet.err());
+    end += packet->Samples();
+  }
+  Link link{.Head = std::move(*parsed), .Packets = std::move(packets)};
+  link.Granule.assign(link.Packets.size(), -1);
+  link.Granule.back() = discard > 0 && discard < end ? end - discard : end;
+  std::vector<Link> links;
+  links.push_back(std::move(link));
+  return Reader::New(std::move(links));
+}
+
+format::Result<Reader::Part> Reader::measure(Link link) {
+  Part part;
+  part.preSkip = link.Head.PreSkip;
+  part.gain = float(std::pow(10., link.Head.GainQ8 / 5120.));
+  int64_t end = 0;
+  for (size_t i = 0; i < link.Packets.size(); i++) {
+    const auto packet = ParsePacket(link.Packets[i]);
+    if (!packet) return Err(fmt::format("packet {} of the Opus stream", i), packet.err());
+    part.start.push_back(end);
+    end += packet->Samples();
+  }
+  // The last position that is told can make the sound shorter, never longer.
+  for (size_t i = link.Granule.size(); i-- > 0;) {
+    if (link.Granule[i] < 0) continue;
+    end = std::min(end, std::max(link.Granule[i], part.preSkip));
+    break;
+  }
+  part.total = std::max<int64_t>(0, end - part.preSkip);
+  part.packets = std::move(link.Packets);
+  return part;
+}
+
+format::Result<std::unique_ptr<format::Stream>> Reader::New(std::vector<Link> links) {
+  const int channels = links[0].Head.Channels;
+  if (links[0].Head.Family != 0)
+    return base::errorf(
+        "the Opus file uses channel mapping family {} (more than two channels): zoruduzo plays "
+        "mono and stereo Opus, so install ffmpeg to play this file",
+        links[0].Head.Family);
+  std::unique_ptr<Reader> reader(new Reader);
+  int64_t frames = 0;
+  for (Link& link : links) {
+    // The sound can't change its channels, so it ends before.
+    if (link.Head.Family != 0 || link.Head.Channels != channels) break;
+    auto part = measure(std::move(link));
+    if (!part) return part.err();
+    part->offset = frames;
+    frames += part->total;
+    reader->parts_.push_back(std::move(*part));
+  }
+  reader->info_ = {.SampleRate = 48000, .Channels = channels, .Frames = frames, .Codec = "opus"};
+  auto decoder = NewDecoderRate(channels, 48000);
+  if (!decoder) return decoder.err();
+  reader->decoder_ = std::move(*decoder);
+  reader->buf_.resize(size_t(channels) * kMostSamples);
+  return std::unique_ptr<format::Stream>(std::move(reader));
+}
+
+format::ReadResult Reader::Read(std::span<float> samples) {
+  const size_t channels = size_t(info_.Channels), room = samples.size() / channels * channels;
+  if (room == 0) return {0, {}};
+  while (pending_.empty()) {
+    if (!err_) err_ = fill();
+    if (err_) return {0, err_};
+  }
+  const size_t n = std::min(room, pending_.size());
+  std::copy_n(pending_.begin(), n, samples.begin());
+  pending_ = pending_.subspan(n);
+  return {int64_t(n / channels), {}};
+}
+
+// The next packet, or the next part.
+Err Reader::fill() {
+  const Part& part = parts_[part_];
+  const int64_t end = part.preSkip + part.total;
+  if (at_ >= end || packet_ >= part.packets.size()) {
+    if (part_ + 1 == parts_.size()) return format::EndOfFile;
+    startPart(part_ + 1, parts_[part_ + 1].preSkip);
+    return {};
+  }
+  const auto n = decoder_->Decode(part.packets[packet_], buf_);
+  if (!n) return Err(fmt::format("decoding packet {} of the Opus stream", packet_), n.err());
+  packet_++;
+  const int64_t from = std::max({at_, part.preSkip, want_}), to = std::min(end, at_ + *n);
+  if (from < to) {
+    const size_t channels = size_t(info_.Channels);
+    const auto heard =
+        std::span(buf_).subspan(size_t(from - at_) * channels, size_t(to - from) * channels);
+    if (part.gain != 1)
+      for (float& v : heard) v *= part.gain;
+    pending_ = heard;
+  }
+  at_ += *n;
+  return {};
+}
+
+Err Reader::SeekFrame(int64_t frame) {
+  if (frame < 0 || frame > info_.Frames) return Err("seeking past the end of the audio");
+  err_ = {};
+  size_t i = 0;
+  while (i + 1 < parts_.size() && frame >= parts_[i].offset + parts_[i].total) i++;
+  startPart(i, frame + parts_[i].preSkip - parts_[i].offset);
+  return {};
+}
+
+void Reader::startPart(size_t part, int64_t at) {
+  const auto& start = parts_[part].start;
+  decoder_->Reset();
+  part_ = part;
+  want_ = at;
+  pending_ = {};
+  const auto after = std::upper_bound(start.begin(), start.end(), at - kPreRoll);
+  packet_ = after == start.begin() ? 0 : size_t(after - start.begin()) - 1;
+  at_ = start.empty() ? 0 : start[packet_];
+}
+
+}  // namespace zoruduzo::opus
