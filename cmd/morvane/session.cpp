@@ -149,8 +149,11 @@ std::function<void()> startdevices(const std::string& user) {
   std::shared_ptr<runtime::Devices> host;
   if (display) host = std::make_shared<runtime::HostDevices>(display->host);
   auto activity = std::make_shared<devices::Activity>();
-  kern::Setdevicefs(devices::New(host, devices::Available(host.get()), "Morvane", user, activity));
-  gui::Setrecording(true, [activity](bool on) { activity->Use({"microphone", "", on}); });
+  devices::Switches allowed = devices::Available(host.get());
+  allowed.Microphone = true;
+  kern::Setdevicefs(devices::New(host, allowed, "Morvane", user, activity));
+  gui::Setrecording(allowed.Microphone,
+                    [activity](bool on) { activity->Use({"microphone", "", on}); });
 
   std::function<void()> unwatch = [] {};
   if (display) unwatch = display->WatchDevices(activity, "Morvane");
