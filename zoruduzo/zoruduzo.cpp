@@ -12,7 +12,8 @@
   each(au)            \
   each(caf)           \
   each(voc)           \
-  each(flac)
+  each(flac)          \
+  each(wavpack)
 // clang-format on
 
 #define DECLARE(format)        \

@@ -54,6 +54,9 @@ EXACT = {
     "u8.voc": "sox $tone -b 8 -e unsigned-integer -c 1 $out",
     "s16.voc": "sox $tone -b 16 $out",
     "alaw.voc": "$ffmpeg -i $tone -c:a pcm_alaw $out",
+    "s16.wv": "$ffmpeg -i $tone -c:a wavpack -sample_fmt s16p -frame_size 128 $out",
+    "s32.wv": "$ffmpeg -i $tone -c:a wavpack -af volume=0.7 -sample_fmt s32p -compression_level 3 $out",
+    "surround.wv": "$ffmpeg -i $surround -c:a wavpack -sample_fmt s16p -frame_size 128 $out",
 }
 
 NEAR = {
