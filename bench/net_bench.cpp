@@ -8,6 +8,7 @@
 
 #include <thread>
 
+#include "base/bytes.h"
 #include "pkg/kern/kern.h"
 
 using namespace kern;
@@ -64,7 +65,7 @@ static void guesttcp(benchmark::State& state) {
   Sender peer;
   int64_t ctl = Sysopen("#I/tcp/clone", ORDWR).Value;
   std::string dial = fmt::format("connect 127.0.0.1!{}", ntohs(peer.at.sin_port));
-  Syswrite(ctl, {reinterpret_cast<uint8_t*>(dial.data()), dial.size()});
+  Syswrite(ctl, base::bytesof(dial));
   int64_t data = Sysopen("#I/tcp/0/data", OREAD).Value;
   receive(state, [&](Buffer buf) { return Sysread(data, buf).Value; });
   Sysclose(data);

@@ -3,7 +3,6 @@
 // answered; a torch is in use while it is lit.
 
 #include <algorithm>
-#include <charconv>
 #include <optional>
 #include <utility>
 
@@ -42,10 +41,8 @@ class InUse {
 
 // A decimal number from 1 to max, and nothing else.
 std::optional<int> number(std::string_view text, int max) {
-  int n = 0;
-  const auto [end, err] = std::from_chars(text.begin(), text.end(), n);
-  if (err != std::errc() || end != text.end() || n < 1 || n > max) return {};
-  return n;
+  const auto n = base::number<int>(text);
+  return n && *n >= 1 && *n <= max ? n : std::nullopt;
 }
 
 }  // namespace

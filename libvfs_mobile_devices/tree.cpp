@@ -11,6 +11,7 @@
 #include <tuple>
 #include <utility>
 
+#include "base/bytes.h"
 #include "libvfs_mobile_devices/entry.h"
 
 namespace mobile_devices {
@@ -181,7 +182,7 @@ class OpenedFile : public File {
       std::lock_guard lock(mu_);
       if (closed_) return {.Error = ErrClosed};
     }
-    const std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+    const std::string_view text = base::textof(data);
     Err err = e_.kind == Entry::Notification ? fs_->notify(context, e_, text)
                                              : fs_->control(context, text);
     if (err) return {.Error = std::move(err)};

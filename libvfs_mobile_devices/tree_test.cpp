@@ -1,4 +1,5 @@
 #include "libvfs_mobile_devices/tree.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -82,7 +83,7 @@ class DeviceTree : public testing::Test {
     return err.empty() ? read() : err;
   }
   std::string write(std::string_view text) {
-    Transfer t = file->WriteAt({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, 0);
+    Transfer t = file->WriteAt(base::bytesof(text), 0);
     return t.Error ? "error: " + t.Error.text() : t.Count == int64_t(text.size()) ? "" : "short";
   }
 

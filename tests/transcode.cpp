@@ -3,9 +3,9 @@
 
 #include <getopt.h>
 
-#include <charconv>
 #include <cstdio>
 
+#include "base/words.h"
 #include "zerovura/zerovura.h"
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/zoruduzo.h"
@@ -37,9 +37,9 @@ struct Arguments {
 };
 
 static bool number(std::string_view text, int64_t& to) {
-  const char* end = text.data() + text.size();
-  auto [at, error] = std::from_chars(text.data(), end, to);
-  return error == std::errc() && at == end && to >= 0;
+  const auto n = base::number<int64_t>(text);
+  if (n) to = *n;
+  return n && to >= 0;
 }
 
 static std::string extension(const std::string& path) {

@@ -9,11 +9,11 @@
 #include <strings.h>
 
 #include <cerrno>
-#include <charconv>
 #include <map>
 #include <nlohmann/json.hpp>
 
 #include "base/text.h"
+#include "base/words.h"
 #include "cmd/morvane/home.h"
 
 using base::Err;
@@ -84,9 +84,8 @@ Err update(const std::string& path, const std::string& user, const std::optional
 std::optional<Point> parsewh(std::string_view text) {
   auto side = [](std::string_view s) {
     if (s.starts_with('+')) s.remove_prefix(1);
-    int n = 0;
-    auto [end, bad] = std::from_chars(s.begin(), s.end(), n);
-    return bad == std::errc() && end == s.end() && n >= 64 && n <= 16384 ? n : 0;
+    const int n = base::number<int>(s).value_or(0);
+    return n >= 64 && n <= 16384 ? n : 0;
   };
   size_t x = text.find('x');
   if (x == text.npos) return {};

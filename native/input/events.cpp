@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "native/geometry.h"
 #include "native/input/injection.h"
@@ -28,7 +29,7 @@ uint32_t Flag(bool on, uint32_t flag) { return on ? flag : 0; }
 
 void AttachText(RawInputBatch& batch, GameRawInputV1& record, const char* text) {
   std::string clean = base::cleanutf8(text ? text : "");
-  batch.AttachPayload(record, {reinterpret_cast<const uint8_t*>(clean.data()), clean.size()});
+  batch.AttachPayload(record, base::bytesof(clean));
 }
 
 void TranslateKey(const SDL_KeyboardEvent& key, GameRawInputV1& record) {

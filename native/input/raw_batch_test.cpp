@@ -1,4 +1,5 @@
 #include "native/input/raw_batch.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -10,9 +11,7 @@
 namespace game_runtime {
 namespace {
 
-std::span<const uint8_t> bytes(const std::string& text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
+using base::bytesof;
 
 TEST(RawInputBatch, MovesInARowBecomeTheNewestOne) {
   RawInputBatch batch;
@@ -114,7 +113,7 @@ TEST(SubmitRawInputBatch, SplitsWhatIsTooLong) {
 TEST(SubmitRawInputBatch, PayloadsGoWithTheirRecords) {
   RawInputBatch batch;
   for (const char* text : {"abc", "defgh", "ij"})
-    batch.AttachPayload(batch.Add(GAME_RAW_TEXT, 0), bytes(text));
+    batch.AttachPayload(batch.Add(GAME_RAW_TEXT, 0), bytesof(text));
   Core core;
   core.take(batch, 10, 8);
   EXPECT_EQ(core.payloads, (std::vector<std::string>{"abcdefgh", "ij"}));
@@ -136,7 +135,7 @@ TEST(SubmitRawInputBatch, AnswersThatAreTooLargeFail) {
     GameRawInputV1& record = batch.Add(c.kind, 0);
     record.width = record.height = 7;
     record.request_id = 9;
-    batch.AttachPayload(record, bytes("too long"));
+    batch.AttachPayload(record, bytesof("too long"));
     Core core;
     EXPECT_EQ(core.take(batch, 10, 7), GAME_STATUS_OK);
     ASSERT_EQ(core.calls.size(), c.sent) << c.kind;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "native/capabilities.h"
 #include "native/closing.h"
@@ -57,10 +58,6 @@ constexpr uint64_t kNeeds[] = {
 };
 
 constexpr uint32_t kMaxReadbackSide = 16384;
-
-std::span<const uint8_t> Bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
 
 // Keyboards that correct what is typed would spoil commands.
 bool StartTextInput(SDL_Window* window, bool plain) {
@@ -251,7 +248,7 @@ void HostRequestApplier::GetClipboard(uint32_t id, RawInputBatch& batch) {
   if (text.size() > GAME_TRANSFER_MAX_PAYLOAD_BYTES)
     answer.flags = GAME_RAW_FLAG_FAILED;
   else
-    batch.AttachPayload(answer, Bytes(text));
+    batch.AttachPayload(answer, base::bytesof(text));
 }
 
 void HostRequestApplier::Inject(std::span<const uint8_t> bytes) {

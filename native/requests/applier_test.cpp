@@ -1,4 +1,5 @@
 #include "native/requests/applier.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -22,8 +23,7 @@ class ApplierTest : public testing::Test {
   void ask(HostRequestApplier& applier, GameHostRequestV1 request, std::string_view payload = {}) {
     request.struct_size = sizeof request;
     request.payload_bytes = uint32_t(payload.size());
-    applier.Handle(request, {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()},
-                   batch);
+    applier.Handle(request, base::bytesof(payload), batch);
   }
   // What the request answers; a record of kind 0 when it does not.
   GameRawInputV1 answer(HostRequestApplier& applier, GameHostRequestV1 request,
@@ -198,8 +198,7 @@ TEST_F(ApplierTest, InjectedInputIsAnEvent) {
 class KeptTest : public testing::Test {
  protected:
   void keep(uint32_t kind, int value = 0, std::string text = {}, uint32_t flags = 0) {
-    kept.Keep({.kind = kind, .flags = flags, .value = value},
-              {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    kept.Keep({.kind = kind, .flags = flags, .value = value}, base::bytesof(text));
   }
   std::string take(bool background = false) {
     std::string all;

@@ -7,13 +7,14 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 #include <string_view>
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/words.h"
 
 namespace game_runtime {
 namespace {
@@ -27,7 +28,7 @@ constexpr int kDark = 49;  // the mean brightness that wants a flash, of 255
 void Fail(uint32_t id, uint32_t flags, std::string_view message, RawInputBatch& batch) {
   GameRawInputV1& answer = AddAnswer(batch, GAME_RAW_PHOTO, id, flags);
   const std::string text = base::cleanutf8(message);
-  batch.AttachPayload(answer, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  batch.AttachPayload(answer, base::bytesof(text));
 }
 
 std::string Kind(const char* name) {
@@ -148,10 +149,7 @@ std::string CameraFacing(SDL_CameraID camera) {
 }
 
 SDL_CameraID CameraNumber(const std::string& text) {
-  SDL_CameraID id = 0;
-  const char* end = text.data() + text.size();
-  const auto parsed = std::from_chars(text.data(), end, id);
-  return parsed.ec == std::errc() && parsed.ptr == end ? id : 0;
+  return base::number<SDL_CameraID>(text).value_or(0);
 }
 
 bool CameraService::Start() {

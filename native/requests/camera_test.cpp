@@ -1,6 +1,7 @@
 // The cameras here are played: these functions stand before SDL's own.
 
 #include "native/requests/camera.h"
+#include "base/bytes.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -253,8 +254,7 @@ TEST_F(CameraTest, ThePlatformAnswersWhenItLikes) {
   const std::string texts("a\0b\0c\0", 6);
   auto ask = [&](uint32_t kind, std::string_view payload) {
     batch.Clear();
-    devices.Handle({.kind = kind, .request_id = 5},
-                   {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()}, batch);
+    devices.Handle({.kind = kind, .request_id = 5}, base::bytesof(payload), batch);
     EXPECT_EQ(Answer().kind, 0);
     std::thread([] { DeviceAnswers().Post({GAME_RAW_LOCATION, 6, 0, "1 2 3 4"}); }).join();
     devices.Collect(batch);

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/bytes.h"
+
 namespace game_runtime {
 
 void DeviceAnswerQueue::Post(DeviceAnswer answer) {
@@ -19,8 +21,7 @@ void DeviceAnswerQueue::Collect(RawInputBatch& batch) {
     GameRawInputV1& record = AddAnswer(batch, answer.kind, answer.request_id, answer.flags);
     record.width = answer.width;
     record.height = answer.height;
-    batch.AttachPayload(
-        record, {reinterpret_cast<const uint8_t*>(answer.payload.data()), answer.payload.size()});
+    batch.AttachPayload(record, base::bytesof(answer.payload));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/bytes.h"
 #include "native/capabilities.h"
 #include "native/platform.h"
 
@@ -14,7 +15,7 @@ namespace {
 void AnswerText(RawInputBatch& batch, uint32_t kind, uint32_t id, std::string_view text,
                 uint32_t flags = 0) {
   GameRawInputV1& answer = AddAnswer(batch, kind, id, flags);
-  batch.AttachPayload(answer, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+  batch.AttachPayload(answer, base::bytesof(text));
 }
 
 // The core names a camera, or the side of the machine.

@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/bytes.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "native/platform.h"
@@ -21,10 +22,6 @@ namespace {
 constexpr size_t kMaxPath = 65536;  // and every other text
 constexpr size_t kMaxBookmark = 1 << 20;
 
-std::string_view Text(std::span<const uint8_t> bytes) {
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
 bool ValidPath(std::string_view path) {
   return !path.empty() && path.size() <= kMaxPath && base::validutf8(path);
 }
@@ -34,8 +31,7 @@ void Answer(RawInputBatch& batch, uint32_t kind, uint32_t id, uint32_t flags,
   GameRawInputV1& answer = AddAnswer(batch, kind, id, flags);
   message = message.substr(0, kMaxPath);
   if (!base::validutf8(message)) message = "(the host's message is not UTF-8)";
-  if (!message.empty())
-    batch.AttachPayload(answer, {reinterpret_cast<const uint8_t*>(message.data()), message.size()});
+  if (!message.empty()) batch.AttachPayload(answer, base::bytesof(message));
 }
 
 // Exactly two texts, each with its NUL.
@@ -108,7 +104,7 @@ FileDialogService::~FileDialogService() { StopFolderBookmarkAccess(); }
 void FileDialogService::ChooseFolder(uint32_t request_id, SDL_Window* parent,
                                      std::span<const uint8_t> payload, RawInputBatch& batch) {
   FolderDialogRequest request{.parent = parent};
-  if (!SplitTwo(Text(payload), request.title, request.location))
+  if (!SplitTwo(base::textof(payload), request.title, request.location))
     return Answer(batch, GAME_RAW_FOLDER_CHOSEN, request_id, GAME_RAW_FLAG_FAILED,
                   "malformed folder dialog request");
   {
@@ -151,10 +147,10 @@ void FileDialogService::CreateBookmark(uint32_t request_id, std::span<const uint
   auto answer = [&](uint32_t flags, std::string_view text) {
     Answer(batch, GAME_RAW_BOOKMARK_CREATED, request_id, flags, text);
   };
-  if (!ValidPath(Text(path)) || std::ranges::count(path, 0))
+  if (!ValidPath(base::textof(path)) || std::ranges::count(path, 0))
     return answer(GAME_RAW_FLAG_FAILED, "malformed bookmark path");
 
-  const BookmarkResult result = CreateFolderBookmark(std::string(Text(path)));
+  const BookmarkResult result = CreateFolderBookmark(std::string(base::textof(path)));
   const size_t size = result.bookmark.size();
   if (result.status == BookmarkResult::kNotNeeded)
     answer(GAME_RAW_FLAG_NOT_NEEDED, {});

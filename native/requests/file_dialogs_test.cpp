@@ -1,4 +1,5 @@
 #include "native/requests/file_dialogs.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -14,11 +15,8 @@ constexpr uint32_t kFailed = GAME_RAW_FLAG_FAILED;
 
 class FileDialogsTest : public testing::Test {
  protected:
-  static std::span<const uint8_t> bytes(const std::string& text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-  }
   void choose(uint32_t id, const std::string& payload = "Title\0/home\0"s) {
-    service.ChooseFolder(id, nullptr, bytes(payload), batch);
+    service.ChooseFolder(id, nullptr, base::bytesof(payload), batch);
   }
   // The only answer so far, as "id flags payload".
   std::string answer() {
@@ -108,22 +106,22 @@ TEST_F(FileDialogsTest, ScriptsAnswerAfterAWhileOrNever) {
   FolderDialogCompletion late;
   {
     FileDialogService gone([&](auto&, FolderDialogCompletion done) { late = std::move(done); });
-    gone.ChooseFolder(1, nullptr, bytes("\0\0"s), batch);
+    gone.ChooseFolder(1, nullptr, base::bytesof("\0\0"s), batch);
   }
   late({FolderDialogResult::kChosen, "/nobody/listens"});
 }
 
 TEST_F(FileDialogsTest, NoDesktopNeedsBookmarks) {
-  service.CreateBookmark(1, bytes("/home"), batch);
+  service.CreateBookmark(1, base::bytesof("/home"), batch);
   EXPECT_EQ(answer(), text(1, GAME_RAW_FLAG_NOT_NEEDED));
   for (const std::string& path : {""s, "/a\0b"s, "\xff"s}) {
-    service.CreateBookmark(2, bytes(path), batch);
+    service.CreateBookmark(2, base::bytesof(path), batch);
     EXPECT_EQ(answer(), text(2, kFailed, "malformed bookmark path"));
   }
-  service.ResolveBookmark(3, bytes("\xff\0"s), batch);
+  service.ResolveBookmark(3, base::bytesof("\xff\0"s), batch);
   EXPECT_EQ(answer(), text(3, GAME_RAW_FLAG_NOT_NEEDED));
   for (size_t size : {0, (1 << 20) + 1}) {
-    service.ResolveBookmark(4, bytes(std::string(size, 'b')), batch);
+    service.ResolveBookmark(4, base::bytesof(std::string(size, 'b')), batch);
     EXPECT_EQ(answer(), text(4, kFailed, "malformed bookmark"));
   }
 }

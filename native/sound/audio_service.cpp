@@ -5,24 +5,17 @@
 #include "native/sound/audio_service.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <utility>
 
+#include "base/words.h"
 #include "native/sound/sound_file.h"
 
 namespace game_runtime {
 namespace {
-
-// The number that the whole word is; 0 when it is none.
-uint32_t Number(const std::string& word) {
-  uint32_t number = 0;
-  auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
-  return error == std::errc() && end == word.data() + word.size() ? number : 0;
-}
 
 float Clamp(float volume) { return std::isfinite(volume) ? std::clamp(volume, 0.f, 1.f) : 0; }
 
@@ -49,7 +42,8 @@ Err AudioService::LoadManifest(const std::string& path) {
     std::istringstream fields(line);
     std::string id, file, voices, more;
     fields >> id >> file >> voices;
-    const uint32_t number = Number(id), limit = Number(voices);
+    const uint32_t number = base::number<uint32_t>(id).value_or(0);
+    const uint32_t limit = base::number<uint32_t>(voices).value_or(0);
     if (!number || !limit || limit > std::size(voices_) || fields >> more ||
         sounds_.contains(number))
       return base::errorf("invalid audio manifest row {}", row);

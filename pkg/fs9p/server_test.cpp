@@ -1,4 +1,5 @@
 #include "pkg/fs9p/server.h"
+#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
@@ -193,7 +194,7 @@ TEST_F(ServerTest, ListsWholeEntries) {
     std::string data = read(1, offset, 130);  // room for two
     if (data.empty()) break;
     offset += int64_t(data.size());
-    Bytes rest(reinterpret_cast<const uint8_t*>(data.data()), data.size());
+    Bytes rest = base::bytesof(data);
     while (!rest.empty()) {
       Dir d;
       uint32_t n = ConvM2D(rest, d);

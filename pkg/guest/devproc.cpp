@@ -8,10 +8,11 @@
 #include "pkg/guest/devproc.h"
 
 #include <algorithm>
-#include <charconv>
 #include <shared_mutex>
 
+#include "base/bytes.h"
 #include "base/text.h"
+#include "base/words.h"
 #include "pkg/guest/guest.h"
 #include "pkg/kern/kern.h"
 #include "pkg/kern/pgrp.h"
@@ -51,10 +52,9 @@ ProcRef procof(const Chan& c) {
 }
 
 int64_t decimal(std::string_view text) {
-  int64_t n = 0;
-  auto [end, bad] = std::from_chars(text.begin(), text.end(), n);
-  if (bad != std::errc() || end != text.end()) Error(Ebadarg);
-  return n;
+  const auto n = base::number<int64_t>(text);
+  if (!n) Error(Ebadarg);
+  return *n;
 }
 
 // References and copies of one's own of what another process may change at any time.
@@ -285,10 +285,7 @@ void control(Proc& p, Bytes message) {
 }
 
 void changenoteid(Proc& p, std::string_view text) {
-  constexpr std::string_view blanks = " \t\n\v\f\r";
-  text = text.substr(0, text.find_last_not_of(blanks) + 1);
-  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-  int64_t id = decimal(text);
+  int64_t id = decimal(base::trim(text));
   if (id <= 0) Error(Ebadarg);
   if (id == p.noteg()->id) return;
   if (id == p.Pid) return p.setNoteg(std::make_shared<Noteg>(id));
@@ -379,7 +376,7 @@ int64_t procread(Chan& c, Buffer buf, int64_t offset) {
 int64_t procwrite(Chan& c, Bytes data, int64_t) {
   if (Isdir(c)) Error(Eisdir);
   ProcRef p = procof(c);
-  std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+  std::string_view text = base::textof(data);
   switch (fileof(c)) {
     case Qargs: {
       std::string_view args = text.substr(0, 1024);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/words.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/kern.h"
@@ -114,9 +115,9 @@ static void writeaudioctl(Bytes data) {
   const std::string& word = words[1];
   uint32_t id = 0;
   if (word != "default") {
-    auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), id);
-    if (error != std::errc() || end != word.data() + word.size())
-      Errorf("bad audio device {}", word);
+    const auto number = base::number<uint32_t>(word);
+    if (!number) Errorf("bad audio device {}", word);
+    id = *number;
   }
   Audiodevchoose(words[0] == "in", id);
 }

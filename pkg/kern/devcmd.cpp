@@ -16,6 +16,7 @@
 #include <deque>
 #include <mutex>
 
+#include "base/bytes.h"
 #include "base/process.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
@@ -131,7 +132,7 @@ static void cmdproc(CmdConv& c, base::Process& program) {
   c.Child.reset();
   if (c.Inuse == 0) return closeconv(c);
   c.State = "Done";
-  if (c.Waitq) Qproduce(*c.Waitq, {reinterpret_cast<const uint8_t*>(status.data()), status.size()});
+  if (c.Waitq) Qproduce(*c.Waitq, base::bytesof(status));
 }
 
 static void exec(CmdConv& c, Cmdbuf message) {

@@ -86,9 +86,7 @@ static int consgen(Chan& c, std::string_view name, Table tab, int i, Dir& dp) {
   return n;
 }
 
-static std::string_view textof(Bytes data) {
-  return {reinterpret_cast<const char*>(data.data()), data.size()};
-}
+using base::textof;
 static std::string_view beforenul(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 // ---- The clipboard ----

@@ -259,7 +259,7 @@ int64_t drawwrite(Chan& c, Bytes data, int64_t) {
   Client& client = c.aux<Client>();
   switch (kindof(c)) {
     case Qcolormap:
-      return setcolormap({reinterpret_cast<const char*>(data.data()), data.size()});
+      return setcolormap(base::textof(data));
     case Qctl:
       if (data.size() != 4) Error("unknown draw control request");
       client.Infoid = int32_t(base::le<uint32_t>(data.data()));

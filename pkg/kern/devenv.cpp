@@ -11,6 +11,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "base/bytes.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 
@@ -129,7 +130,7 @@ static int64_t envread(Chan& c, Buffer buf, int64_t offset) {
   Egrp& g = envgrp();
   std::shared_lock lock(g.Lock);
   const auto& value = (*variableof(g, c))->Value;
-  return Readstr(offset, buf, {reinterpret_cast<const char*>(value.data()), value.size()});
+  return Readstr(offset, buf, base::textof(value));
 }
 
 static int64_t envwrite(Chan& c, Bytes data, int64_t offset) {

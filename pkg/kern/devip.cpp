@@ -14,6 +14,7 @@
 #include <cerrno>
 #include <charconv>
 
+#include "base/bytes.h"
 #include "pkg/kern/connserver.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
@@ -198,7 +199,7 @@ static void bindport(IPConv& cv, int type, const std::vector<std::string>& args)
 
 static int64_t control(Chan& c, Bytes data) {
   data = data.first(std::min<size_t>(data.size(), 127));
-  auto words = Tokenize({reinterpret_cast<const char*>(data.data()), data.size()}, 3);
+  auto words = Tokenize(base::textof(data), 3);
   std::string_view word = words.empty() ? ""sv : words[0];
   IPConv& cv = convof(c);
   int type = protoof(c).Stype;
@@ -434,7 +435,7 @@ static int64_t ipread(Chan& c, Buffer buf, int64_t offset) {
 static int64_t ipwrite(Chan& c, Bytes data, int64_t) {
   switch (kindof(c)) {
     case Qcs:
-      cswrite(c, {reinterpret_cast<const char*>(data.data()), data.size()});
+      cswrite(c, base::textof(data));
       return std::ssize(data);
     case Qctl:
       return control(c, data);

@@ -6,6 +6,7 @@
 //
 // The compose state belongs to the host's input task, the only one that has keys.
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "pkg/kern/consline.h"
 #include "pkg/kern/devtab.h"
@@ -26,9 +27,7 @@ static constexpr Dirtab kbddir[] = {
 static Queue* keyq;  // presses and releases for the reader of kbd
 static std::atomic<bool> kbdinuse = false;
 
-static Bytes bytesof(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
+using base::bytesof;
 
 // ---- Typing on the console ----
 

@@ -211,7 +211,7 @@ class Numbers {
 
 // A record as it is written: a letter and numbers.
 static std::string_view recordof(Bytes data) {
-  std::string_view text(reinterpret_cast<const char*>(data.data()), data.size());
+  std::string_view text = base::textof(data);
   text = text.substr(0, text.find('\0'));
   if (text.empty()) Error(Eshort);
   return text;

@@ -9,10 +9,11 @@
 // that may hold the last reference is declared before the lock.
 
 #include <algorithm>
-#include <charconv>
 #include <mutex>
 #include <shared_mutex>
 
+#include "base/bytes.h"
+#include "base/words.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 
@@ -115,28 +116,24 @@ static int64_t srvread(Chan& c, Buffer buf, int64_t) {
 
 // The descriptor that a text names: decimal, or 0x, 0o, 0 or 0b before the digits.
 static int32_t descriptor(std::string_view text) {
-  constexpr std::string_view blanks = " \t\n\v\f\r";
-  text = text.substr(0, text.find_last_not_of('\0') + 1);
-  text = text.substr(0, text.find_last_not_of(blanks) + 1);
-  text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+  text = base::trim(text.substr(0, text.find_last_not_of('\0') + 1));
 
   static constexpr std::pair<std::string_view, int> prefixes[] = {{"0x", 16}, {"0o", 8}, {"0b", 2}, {"0", 8}};
-  int base = 10;
+  int radix = 10;
   for (auto [prefix, its] : prefixes) {
     if (text.size() <= prefix.size() || !text.starts_with(prefix)) continue;
     text.remove_prefix(prefix.size());
-    base = its;
+    radix = its;
     break;
   }
-  uint32_t fd;
-  auto [end, bad] = std::from_chars(text.begin(), text.end(), fd, base);
-  if (bad != std::errc() || end != text.end() || fd > INT32_MAX) Error(Ebadfd);
-  return int32_t(fd);
+  const auto fd = base::number<uint32_t>(text, radix);
+  if (!fd || *fd > INT32_MAX) Error(Ebadfd);
+  return int32_t(*fd);
 }
 
 static int64_t srvwrite(Chan& c, Bytes data, int64_t) {
   if (data.size() >= 32) Error(Etoobig);
-  ChanRef posted = Fdtochan(descriptor({reinterpret_cast<const char*>(data.data()), data.size()}), -1, false);
+  ChanRef posted = Fdtochan(descriptor(base::textof(data)), -1, false);
 
   std::lock_guard lock(registry().lk);
   if (posted->Qid.Type & QTAUTH) Error("cannot post auth file in srv");

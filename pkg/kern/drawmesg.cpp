@@ -68,7 +68,7 @@ class Messages {
       return m;
     } else if constexpr (std::is_same_v<T, std::string_view>) {
       Bytes text = in_.take(in_.u8());
-      return {reinterpret_cast<const char*>(text.data()), text.size()};
+      return base::textof(text);
     } else {
       return T(in_.le<std::make_unsigned_t<T>>());
     }

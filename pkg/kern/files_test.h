@@ -4,14 +4,13 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/bytes.h"
 #include "base/sync.h"
 #include "pkg/kern/kern_test.h"
 
 namespace kern {
 
-inline Bytes bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
+inline Bytes bytes(std::string_view text) { return base::bytesof(text); }
 
 // The value of a call that must succeed, or the error of one that must fail.
 template <class T>

@@ -1,4 +1,5 @@
 #include "pkg/kern/mntrpc.h"
+#include "base/bytes.h"
 
 #include <algorithm>
 #include <deque>
@@ -15,7 +16,7 @@ using namespace script;
 std::string ask(Chan& c, uint32_t fid) {
   Mntreply r = mountcall(c, {.Type = fcall::Tread, .Fid = fid, .Count = 100});
   std::string out(r.Count, 0);
-  out.resize(size_t(Readblist(r.B.get(), {reinterpret_cast<uint8_t*>(out.data()), out.size()}, 0)));
+  out.resize(size_t(Readblist(r.B.get(), base::bytesof(out), 0)));
   return out;
 }
 std::string file(uint64_t fid) { return "file " + std::to_string(fid); }

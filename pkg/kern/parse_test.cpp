@@ -1,4 +1,5 @@
 #include "pkg/kern/parse.h"
+#include "base/bytes.h"
 
 #include <random>
 
@@ -9,9 +10,7 @@ namespace {
 
 using Words = std::vector<std::string>;
 
-Cmdbuf command(std::string_view text) {
-  return Parsecmd({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
-}
+Cmdbuf command(std::string_view text) { return Parsecmd(base::bytesof(text)); }
 
 TEST(Tokenize, SplitsAtBlanksAndObeysQuotes) {
   struct {

@@ -1,4 +1,5 @@
 #include "pkg/kern/qio.h"
+#include "base/bytes.h"
 
 #include <map>
 #include <random>
@@ -8,12 +9,10 @@
 namespace kern {
 namespace {
 
-Bytes bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
+using base::bytesof;
 std::string textof(const Block* list) {
   std::string text(Blocklen(list), '\0');
-  Buffer buf(reinterpret_cast<uint8_t*>(text.data()), text.size());
+  Buffer buf = base::bytesof(text);
   EXPECT_EQ(Readblist(list, buf, 0), int64_t(text.size()));
   return text;
 }
@@ -113,7 +112,7 @@ TEST_F(Qio, ReadsSplitGatherOrCutByMode) {
   };
   for (auto& c : cases) {
     auto q = Qopen(1000, c.mode);
-    for (auto& text : c.written) EXPECT_EQ(Qwrite(*q, bytes(text)), int64_t(text.size()));
+    for (auto& text : c.written) EXPECT_EQ(Qwrite(*q, bytesof(text)), int64_t(text.size()));
     for (auto& text : c.read) EXPECT_EQ(read(*q, 10), text);
     EXPECT_FALSE(Qcanread(*q));
     EXPECT_EQ(Qlen(*q), 0);
@@ -124,26 +123,26 @@ TEST_F(Qio, ReadsSplitGatherOrCutByMode) {
 TEST_F(Qio, LongWritesGoInPieces) {
   std::string text(200'000, 'x');
   auto q = Qopen(1'000'000, 0);
-  EXPECT_EQ(Qwrite(*q, bytes(text)), 200'000);
+  EXPECT_EQ(Qwrite(*q, bytesof(text)), 200'000);
   for (int64_t n : {65536, 65536, 65536, 3392}) EXPECT_EQ(Qbread(*q, 100'000)->length(), n);
 
   // A message has one block at most; the caller learns how much was taken.
   auto messages = Qopen(1'000'000, Qmsg);
-  EXPECT_EQ(Qwrite(*messages, bytes(text)), 65536);
+  EXPECT_EQ(Qwrite(*messages, bytesof(text)), 65536);
   EXPECT_EQ(Qlen(*messages), 65536);
 }
 
 TEST_F(Qio, AClosedQueueEndsThenFails) {
   auto q = Qopen(1000, 0);
-  Qwrite(*q, bytes("left"));
+  Qwrite(*q, bytesof("left"));
   Qhangup(*q);
-  EXPECT_EQ(errorof([&] { Qwrite(*q, bytes("x")); }), Ehungup);
+  EXPECT_EQ(errorof([&] { Qwrite(*q, bytesof("x")); }), Ehungup);
   EXPECT_EQ(read(*q, 10), "left");
   for (int i = 0; i < 3; i++) EXPECT_EQ(read(*q, 10), "");
   EXPECT_EQ(errorof([&] { read(*q, 10); }), Ehungup);
 
   Qreopen(*q);
-  Qwrite(*q, bytes("dropped"));
+  Qwrite(*q, bytesof("dropped"));
   Qclose(*q);
   EXPECT_EQ(read(*q, 10), "");
 
@@ -154,29 +153,29 @@ TEST_F(Qio, AClosedQueueEndsThenFails) {
 
 TEST_F(Qio, WritesThatNeverWaitSayWhatTheyQueued) {
   auto q = Qopen(100, 0);
-  EXPECT_EQ(Qproduce(*q, bytes("12")), 2);
-  EXPECT_EQ(Qiwrite(*q, bytes("345")), 3);  // over the limit now
-  EXPECT_EQ(Qproduce(*q, bytes("6")), -1);
-  EXPECT_EQ(Qiwrite(*q, bytes("6")), 0);
+  EXPECT_EQ(Qproduce(*q, bytesof("12")), 2);
+  EXPECT_EQ(Qiwrite(*q, bytesof("345")), 3);  // over the limit now
+  EXPECT_EQ(Qproduce(*q, bytesof("6")), -1);
+  EXPECT_EQ(Qiwrite(*q, bytesof("6")), 0);
   EXPECT_EQ(Qdiscard(*q, 3), 3);
-  EXPECT_EQ(Qproduce(*q, bytes("78")), 2);
+  EXPECT_EQ(Qproduce(*q, bytesof("78")), 2);
 
   Qnoblock(*q, true);
-  EXPECT_EQ(Qwrite(*q, bytes("dropped")), 7);
+  EXPECT_EQ(Qwrite(*q, bytesof("dropped")), 7);
   EXPECT_EQ(read(*q, 10), "45");
   EXPECT_EQ(read(*q, 10), "78");
-  Qproduce(*q, bytes("9"));
+  Qproduce(*q, bytesof("9"));
   Qflush(*q);
   EXPECT_FALSE(Qcanread(*q));
   Qclose(*q);
-  EXPECT_EQ(Qproduce(*q, bytes("x")), 0);
+  EXPECT_EQ(Qproduce(*q, bytesof("x")), 0);
 }
 
 // Twenty bytes take 96 of the queue's 100. What comes after a writer's own data
 // does not hold it back.
 TEST_F(Qio, AWriterWaitsForItsOwnMark) {
   auto q = Qopen(100, 0);
-  auto write = [&] { Qwrite(*q, bytes("twenty bytes of text")); };
+  auto write = [&] { Qwrite(*q, bytesof("twenty bytes of text")); };
   auto asleep = [](Task& task) { return task.proc().State == Wakeme; };
   std::atomic<bool> firstdone = false, seconddone = false;
   write();
@@ -209,7 +208,7 @@ TEST_F(Qio, WaitsEnd) {
     std::string reader, writer;
     {
       Task reads([&] { reader = errorof([&] { read(*empty, 1); }); });
-      Task writes([&] { writer = errorof([&] { Qwrite(*full, bytes("x")); }); });
+      Task writes([&] { writer = errorof([&] { Qwrite(*full, bytesof("x")); }); });
       while (reads.proc().State != Wakeme || writes.proc().State != Wakeme)
         std::this_thread::yield();
       c.end(*empty, reads.proc());

@@ -1,3 +1,4 @@
+#include "base/bytes.h"
 #include "pkg/memdraw/memdraw_test.h"
 
 namespace memdraw {
@@ -94,9 +95,7 @@ TEST_F(Images, SubBytePixelsGoFromTheTopBitDown) {
 }
 
 TEST_F(Images, HeaderNumbers) {
-  auto number = [](std::string_view s) {
-    return memdraw::atoi({reinterpret_cast<const uint8_t*>(s.data()), s.size()});
-  };
+  auto number = [](std::string_view s) { return memdraw::atoi(base::bytesof(s)); };
   EXPECT_EQ(number("   -12ab"), -12);
   EXPECT_EQ(number("\t+2048        16"), 2048);
   EXPECT_EQ(number("+"), 0);

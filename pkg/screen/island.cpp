@@ -13,6 +13,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "base/words.h"
 #include "pkg/screen/size.h"
 
 namespace screen {
@@ -45,7 +46,7 @@ std::optional<cutout> parsecutout(std::string_view text) {
   int32_t v[4];
   for (int i = 0; i < 4; i++) {
     const size_t comma = text.find(',');
-    const std::optional<int32_t> field = decimal(trim(text.substr(0, comma)));
+    const std::optional<int32_t> field = decimal(base::trim(text.substr(0, comma)));
     if (!field || (comma == text.npos) != (i == 3)) return {};
     v[i] = *field;
     text.remove_prefix(comma + 1);  // 0 after the last

@@ -4,10 +4,10 @@
 #include "pkg/screen/size.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/words.h"
 
 namespace screen {
 namespace {
@@ -32,22 +32,12 @@ constexpr Named kNamed[] = {
 
 }  // namespace
 
-std::string_view trim(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n\v\f";
-  size_t begin = text.find_first_not_of(blanks);
-  if (begin == text.npos) return {};
-  return text.substr(begin, text.find_last_not_of(blanks) + 1 - begin);
-}
-
 std::optional<int32_t> decimal(std::string_view text) {
   if (text.starts_with('+')) {
     text.remove_prefix(1);
     if (text.starts_with('-')) return {};
   }
-  int32_t v;
-  auto [end, err] = std::from_chars(text.data(), text.data() + text.size(), v);
-  if (err != std::errc() || end != text.data() + text.size()) return {};
-  return v;
+  return base::number<int32_t>(text);
 }
 
 std::optional<Point> parsepair(std::string_view text) {
@@ -64,7 +54,7 @@ Point windowsize(Point kernel, float f, float density) {
 }
 
 Result<Point> ParseScreenSize(std::string_view text) {
-  const std::string name = lower(trim(text));
+  const std::string name = lower(base::trim(text));
   for (const Named& n : kNamed)
     if (name == n.name || std::ranges::count(n.others, name)) return n.size;
   auto size = parsepair(name);

@@ -7,7 +7,6 @@
 
 namespace screen {
 
-std::string_view trim(std::string_view text);         // without blanks at its ends
 std::optional<int32_t> decimal(std::string_view text);  // with or without a sign
 std::optional<Point> parsepair(std::string_view text);  // "800x600", whatever the sizes
 

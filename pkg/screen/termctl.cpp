@@ -6,9 +6,9 @@
 // own, and is scaled or moved.
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
+#include "base/words.h"
 #include "pkg/screen/kscreen.h"
 
 namespace screen {
@@ -35,10 +35,8 @@ Result<double> parsescale(std::string_view text) {
   if (text == "native") return 0.0;
   if (text == "points") return 1.0;
   if (text.starts_with('+')) text.remove_prefix(1);
-  double v = 0;
-  auto [end, err] = std::from_chars(text.data(), text.data() + text.size(), v);
-  const bool number = err == std::errc() && end == text.data() + text.size();
-  if (!number || !(v >= kMinscale && v <= kMaxscale))
+  const double v = base::number<double>(text).value_or(0);
+  if (!(v >= kMinscale && v <= kMaxscale))
     return base::errorf("scale: want native, points or a number from {} to {}", kMinscale,
                         kMaxscale);
   return v == 1 ? 0.0 : v;  // one window pixel a kernel pixel is native

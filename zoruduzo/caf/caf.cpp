@@ -29,9 +29,7 @@ using rawpcm::Layout;
 enum FormatFlag { flagFloat = 1, flagLittleEndian = 2 };
 constexpr uint32_t tagDescriptions = 0, tagBitmap = 0x10000;
 
-std::string_view text(std::span<const uint8_t> bytes) {
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+using base::textof;
 
 // ---- Channels ----
 
@@ -107,7 +105,7 @@ struct Desc {
 Result<Desc> parseDesc(std::span<const uint8_t> body) {
   base::ByteReader r(body);
   const auto rate = std::bit_cast<double>(r.be<uint64_t>());
-  const std::string_view kind = text(r.take(4));
+  const std::string_view kind = textof(r.take(4));
   const auto flags = r.be<uint32_t>(), packetbytes = r.be<uint32_t>(),
              packetframes = r.be<uint32_t>();
   const int64_t channels = r.be<uint32_t>(), bits = r.be<uint32_t>();
@@ -141,7 +139,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
   uint8_t head[12];
   if (auto read = ReadFull(*source, std::span(head).first(8)); read.err)
     return base::wrap("reading the CAF header", read.err);
-  if (text(head).substr(0, 4) != "caff") return Err("not a CAF file");
+  if (textof(head).substr(0, 4) != "caff") return Err("not a CAF file");
   if (const int version = base::be<uint16_t>(head + 4); version != 1)
     return errorf("the CAF file is version {}: this reader reads version 1", version);
 
@@ -153,7 +151,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
   for (int64_t at = 8; start < 0 && at <= *size - 12;) {
     if (auto sought = source->Seek(at, Whence::start); sought.err) return sought.err;
     if (ReadFull(*source, head).err) break;
-    const std::string_view name = text(head).substr(0, 4);
+    const std::string_view name = textof(head).substr(0, 4);
     const auto length = int64_t(base::be<uint64_t>(head + 4));
 
     if (name == "desc") {

@@ -1,6 +1,5 @@
 #include "api/runtime/assets/manifest.h"
 
-#include <charconv>
 #include <vector>
 
 #include "base/text.h"
@@ -8,12 +7,6 @@
 
 namespace assets {
 namespace {
-
-uint32_t number(std::string_view digits) {  // 0 when it is none
-  uint32_t value = 0;
-  auto [end, error] = std::from_chars(digits.begin(), digits.end(), value);
-  return error == std::errc() && end == digits.end() ? value : 0;
-}
 
 bool relative(std::string_view path) {
   if (!base::validutf8(path)) return false;
@@ -38,7 +31,7 @@ base::Result<std::unordered_map<uint32_t, std::string>> ParseManifest(std::strin
 
     if (found.size() != 2)
       return base::errorf("asset manifest line {} must contain ID and path", line);
-    uint32_t id = number(found[0]);
+    uint32_t id = base::number<uint32_t>(found[0]).value_or(0);
     if (id == 0) return base::errorf("asset manifest line {} has invalid ID", line);
     if (!relative(found[1]))
       return base::errorf("asset manifest line {} has invalid relative path", line);

@@ -5,7 +5,6 @@
 
 #include "api/runtime/devices/devices.h"
 
-#include <charconv>
 #include <optional>
 
 #include "base/bytes.h"
@@ -33,20 +32,11 @@ Err deviceerr(const RawInput& answer) {
   return Err(fmt::format("{}: {}", ErrHostFailed.text, answer.Payload), ErrHostFailed);
 }
 
-// The whole text as a number.
-template <class T>
-std::optional<T> number(std::string_view text) {
-  T v;
-  const auto [end, err] = std::from_chars(text.begin(), text.end(), v);
-  if (err != std::errc() || end != text.end()) return {};
-  return v;
-}
-
 // The numbers between white space; nothing when one of them is none.
 std::optional<std::vector<double>> numbers(std::string_view text) {
   std::vector<double> values;
   for (std::string_view word : base::words(text)) {
-    const auto v = number<double>(word);
+    const auto v = base::number<double>(word);
     if (!v) return {};
     values.push_back(*v);
   }
@@ -65,7 +55,7 @@ std::optional<Camera> parsecamera(std::string_view line) {
     fields.push_back(line.substr(0, tab));
   fields.push_back(line);
   if (fields.size() != 6 || fields[0].empty()) return {};
-  const auto width = number<int64_t>(fields[3]), height = number<int64_t>(fields[4]);
+  const auto width = base::number<int64_t>(fields[3]), height = base::number<int64_t>(fields[4]);
   if (!width || !height || *width < 0 || *height < 0) return {};
   return Camera{
       std::string(fields[0]), std::string(fields[1]), std::string(fields[2]), *width, *height,
