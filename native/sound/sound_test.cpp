@@ -59,14 +59,15 @@ TEST_F(SoundTest, MovesOnceForManyChanges) {
 
 TEST_F(SoundTest, ComesBackAfterItHasLostItsOutput) {
   start();
+  EXPECT_EQ(change(0), "reopen ");
   core.fails = {GAME_STATUS_GAME_ERROR, GAME_STATUS_GAME_ERROR};
-  EXPECT_EQ(change(1), "reopen ");
-  EXPECT_EQ(change(2), "reopen ");  // nothing was opened, so it need not wait
+  EXPECT_EQ(change(1000), "reopen ");
+  EXPECT_EQ(change(1001), "reopen ");  // nothing was opened, so it need not wait
   core.sound.clear();
   sound.Suspend(true);  // also for when it is back
   EXPECT_EQ(core.sound, "suspend ");
-  EXPECT_EQ(change(3), "reopen ");
-  EXPECT_EQ(change(4), "");
+  EXPECT_EQ(change(1002), "reopen ");
+  EXPECT_EQ(change(1003), "");
 }
 
 }  // namespace
