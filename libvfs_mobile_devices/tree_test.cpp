@@ -75,7 +75,7 @@ class DeviceTree : public testing::Test {
   // What a read gives, or how it fails.
   std::string read(int64_t offset = 0, size_t size = 200) {
     std::string buf(size, 0);
-    Transfer t = file->ReadAt({reinterpret_cast<uint8_t*>(buf.data()), size}, offset);
+    Transfer t = file->ReadAt(base::bytesof(buf), offset);
     return t.Error ? "error: " + t.Error.text() : buf.substr(0, size_t(t.Count));
   }
   std::string cat(std::string_view name) {

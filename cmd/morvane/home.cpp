@@ -15,6 +15,7 @@
 #include <filesystem>
 #include <mutex>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
@@ -87,7 +88,7 @@ static Err makefolder(const fs::path& folder) {
 Err replacefile(const std::string& name, std::string_view contents) {
   if (Err err = makefolder(fs::path(name).parent_path())) return err;
   std::string next = name + ".new";
-  std::span data(reinterpret_cast<const uint8_t*>(contents.data()), contents.size());
+  std::span data = base::bytesof(contents);
   if (Err err = writefile(next, data, 0666)) return err;
   return rename(next.c_str(), name.c_str()) < 0 ? hosterror(name, errno) : Err();
 }

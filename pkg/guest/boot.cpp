@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "pkg/fs9p/server.h"
@@ -34,18 +35,14 @@ void coresetup() {
   kern::Devtab.push_back(&procdevtab);
   kern::Parentpid = parentpid;
   auto script = bootrc();
-  kern::addbootfile("bootrc", {reinterpret_cast<const char*>(script.data()), script.size()}, 0555);
-}
-
-static kern::Bytes bytes(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+  kern::addbootfile("bootrc", base::textof(script), 0555);
 }
 
 // Creates a file with these contents.
 static Err writefile(const std::string& name, uint32_t perm, std::string_view text) {
   auto [fd, err] = kern::Syscreate(name, kern::OWRITE, perm);
   if (err) return err;
-  err = kern::Syswrite(fd, bytes(text)).Error;
+  err = kern::Syswrite(fd, base::bytesof(text)).Error;
   kern::Sysclose(fd);
   return err;
 }

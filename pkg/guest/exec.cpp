@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/words.h"
 #include "pkg/guest/guest.h"
 #include "pkg/guest/load.h"
@@ -46,7 +47,7 @@ bool isscript(const File& file) { return file.size() >= 2 && file[0] == '#' && f
 
 // The words of a script's first line.
 std::vector<std::string> interpreter(const File& script) {
-  std::string_view line(reinterpret_cast<const char*>(script.data()) + 2, script.size() - 2);
+  std::string_view line = base::textof(script).substr(2);
   line = line.substr(0, line.find('\n')).substr(0, 128);
   std::vector<std::string_view> words = base::words(line);
   return {words.begin(), words.end()};

@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "api/runtime/assets/manifest.h"
+#include "base/bytes.h"
 
 namespace assets {
 namespace {
@@ -20,8 +21,7 @@ Result<std::string> readmanifest(const std::string& folder) {
   std::string text(MaxManifestBytes + 1, '\0');
   size_t size = 0;
   while (size < text.size()) {
-    auto [count, err] =
-        file->Read({reinterpret_cast<uint8_t*>(text.data()) + size, text.size() - size});
+    auto [count, err] = file->Read(base::bytesof(text).subspan(size));
     if (err) return base::wrap("read asset manifest", err);
     if (count == 0) break;
     size += count;
