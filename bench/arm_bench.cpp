@@ -6,10 +6,7 @@
 
 #include <benchmark/benchmark.h>
 #include <elf.h>
-#include <fcntl.h>
-#include <spawn.h>
 #include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +14,7 @@
 #include <iterator>
 #include <stdexcept>
 
+#include "base/process.h"
 #include "pkg/arm/cpu.h"
 #include "pkg/arm/engine.h"
 
@@ -50,22 +48,12 @@ double milliseconds(const auto& work) {
 }
 
 uint32_t qemu(const std::string& kernel, const std::string& repeats) {
-  int ends[2];
+  auto program =
+      base::Process::start({"qemu-arm", "-cpu", "cortex-a15", ARM_PROGRAM, kernel, repeats});
   uint32_t result = 0;
-  if (pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_adddup2(&files, ends[1], 1);
-  const char* args[] = {"qemu-arm",     "-cpu",          "cortex-a15", ARM_PROGRAM,
-                        kernel.c_str(), repeats.c_str(), nullptr};
-  pid_t pid;
-  int err = posix_spawnp(&pid, args[0], &files, nullptr, const_cast<char**>(args), environ);
-  posix_spawn_file_actions_destroy(&files);
-  close(ends[1]);
-  bool ok = err == 0 && read(ends[0], &result, 4) == 4;
-  close(ends[0]);
-  if (err == 0) waitpid(pid, nullptr, 0);
-  if (!ok) throw std::runtime_error("qemu-arm does not run: install qemu-user");
+  if (!program || read((*program)->out, &result, 4) != 4)
+    throw std::runtime_error("qemu-arm does not run: install qemu-user");
+  (*program)->wait();
   return result;
 }
 
