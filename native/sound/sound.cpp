@@ -75,7 +75,6 @@ void Sound::Play(std::span<const GameAudioEventV1> sounds) {
 
 void Sound::DeviceChanged(const SDL_AudioDeviceEvent& event) {
   if (event.recording || (opened_ && event.timestamp - *opened_ <= kDeviceChangeGuardNs)) return;
-  opened_.reset();
   if (core_has_player_) {
     const GameStatus status = game_audio_service_reopen_v1(game_);
     core_plays_ = status == GAME_STATUS_OK;

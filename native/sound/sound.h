@@ -37,7 +37,7 @@ class Sound {
   uint64_t game_ = 0;
   std::string manifest_;
   AudioService player_;             // plays when the core does not
-  std::optional<uint64_t> opened_;  // when the devices had changed, in SDL's nanoseconds
+  std::optional<uint64_t> opened_;  // after a change of the devices at this time, in nanoseconds
 };
 
 }  // namespace game_runtime
