@@ -109,6 +109,16 @@ TEST_F(Services, LetGoOfAProcessThatIsNoted) {
     EXPECT_TRUE(error.starts_with(Eintr)) << error;
   }
   ok(Sysclose(fd));
+
+  // But not for ever: each time a task of the host's goes on waiting.
+  std::string error = Eintr.data();
+  {
+    Process caller([&] {
+      for (int n = 0; n < 1000 && error == Eintr; n++) error = refused("#N/slow", OREAD);
+    });
+    caller.interrupt();
+  }
+  EXPECT_EQ(error, "resource temporarily unavailable");
   patience.set();
 }
 

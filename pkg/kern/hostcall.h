@@ -3,10 +3,12 @@
 //
 // Such a call runs on a task of its own, and the caller sleeps. So a note ends the
 // wait, though not the call, whose result is then dropped. The call owns all that it
-// uses, since the caller may be gone.
+// uses, since the caller may be gone. A program that keeps giving up uses no more than
+// its share of tasks: beyond kMosthostcalls a further call fails.
 #pragma once
 
 #include <atomic>
+#include <cerrno>
 #include <exception>
 #include <memory>
 #include <optional>
@@ -18,6 +20,9 @@
 
 namespace kern {
 
+inline constexpr int kMosthostcalls = 100;
+inline std::atomic<int> hostcalls = 0;  // under way
+
 // The call may throw a std::exception, but no Kerror: it runs without a process.
 template <class F>
 auto Hostcall(F call) {
@@ -28,6 +33,10 @@ auto Hostcall(F call) {
     std::exception_ptr failure;
   };
   auto state = std::make_shared<State>();
+  if (++hostcalls > kMosthostcalls) {
+    hostcalls--;
+    Oserror(EAGAIN);
+  }
   try {
     base::spawn("hostcall", [state, call = std::optional<F>(std::move(call))]() mutable {
       try {
@@ -36,10 +45,12 @@ auto Hostcall(F call) {
         state->failure = std::current_exception();
       }
       call.reset();  // the caller may rely on what it held being free again
+      hostcalls--;
       state->done = true;
       Wakeup(state->sleep);
     }).detach();
-  } catch (const std::system_error& e) {  // too many wait already
+  } catch (const std::system_error& e) {
+    hostcalls--;
     Oserror(e.code().value());
   }
   Sleep(state->sleep, [&] { return state->done.load(); });
