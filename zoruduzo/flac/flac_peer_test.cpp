@@ -28,13 +28,9 @@ TEST(FLACPeer, ReadsWhatOursWrites) {
     int64_t frames, channels;
     int bits, quality;
   } cases[] = {{0, 2, 16, 5}, {1, 1, 16, 5}, {9000, 1, 4, 1}, {9000, 2, 24, 5}, {9000, 3, 31, 8}};
-  for (auto& c : cases) {
-    const std::vector<float> samples = sound(c.frames, c.channels, c.bits);
-    SampleStream source(44100, c.channels, samples);
-    auto file = Encoded("flac", source, {.Bits = c.bits, .Quality = c.quality});
-    ASSERT_TRUE(file);
-    EXPECT_EQ(FFmpegReads(".flac", *file), samples) << c.bits << " bits";
-  }
+  for (auto& c : cases)
+    CheckWriting("flac", sound(c.frames, c.channels, c.bits), c.channels,
+                 {.Bits = c.bits, .Quality = c.quality});
 }
 
 }  // namespace

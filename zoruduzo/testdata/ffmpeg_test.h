@@ -28,4 +28,14 @@ inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes&
   return samples;
 }
 
+// ffmpeg reads from a file of ours the samples that were written.
+inline void CheckWriting(const std::string& format, const std::vector<float>& samples,
+                         int64_t channels, const Options& options) {
+  SampleStream source(44100, channels, samples);
+  auto file = Encoded(format, source, options);
+  ASSERT_TRUE(file) << file.err().text();
+  EXPECT_EQ(FFmpegReads("." + format, *file), samples)
+      << options.Bits << " bits, quality " << options.Quality;
+}
+
 }  // namespace zoruduzo::testdata

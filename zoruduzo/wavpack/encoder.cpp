@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <ranges>
 
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/format/steady.h"
@@ -27,6 +28,7 @@ constexpr int32_t startWeight = 516;
 constexpr int startDelta = 2;
 constexpr int64_t kTotalAt = 11;  // the field for it in a header
 constexpr int64_t kMostFrames = 131072;
+constexpr int32_t kMostMissed = 30 << 20;  // by the predictions
 
 std::span<const int> termsFor(int64_t quality) {
   static constexpr int fast[] = {18}, usual[] = {18, 2}, high[] = {18, 18, 2, 17},
@@ -53,6 +55,7 @@ class Encoder {
   Err writeGroup(std::span<const float> samples);
   std::vector<uint8_t> encodeBlock(std::span<const int32_t> samples, int64_t channels,
                                    uint32_t flags);
+  std::span<const int> decorrelate(int64_t frames, int64_t channels);
 
   ByteSink& w_;
   Info info_;
@@ -61,7 +64,8 @@ class Encoder {
   int64_t rateIdx_;
   int64_t done_ = 0, bytes_ = 0;  // written
   std::vector<int64_t> starts_;   // of the blocks
-  std::vector<int32_t> pcm_, in_, out_;
+  std::vector<int32_t> pcm_, plain_, in_, out_;
+  WordsEncoder words_;
 };
 
 Err Encoder::run(Stream& source) {
@@ -124,15 +128,10 @@ std::vector<uint8_t> Encoder::encodeBlock(std::span<const int32_t> samples, int6
   }
 
   std::vector<uint8_t> terms, weights, history;
-  for (size_t i = terms_.size(); i--;) {
-    const int term = terms_[i];
+  for (int term : decorrelate(frames, channels) | std::views::reverse) {
     terms.push_back(uint8_t((term + 5) | startDelta << 5));
     weights.insert(weights.end(), channels, uint8_t(storeWeight(startWeight)));
     history.resize(history.size() + 2 * channels * (term > 8 ? 2 : term));
-    Pass pass{.term = term, .delta = startDelta, .weight = {startWeight, startWeight}};
-    out_.assign(in_.size(), 0);
-    pass.apply(in_.data() + room, out_.data() + room, frames, channels);
-    in_.swap(out_);
   }
 
   std::vector<uint8_t> body;
@@ -147,8 +146,7 @@ std::vector<uint8_t> Encoder::encodeBlock(std::span<const int32_t> samples, int6
   }
   if (flags & flagInitial && (info_.Channels > 2 || info_.ChannelMask))
     appendMeta(body, idChannels, channelInfoFor(info_.Channels, info_.ChannelMask));
-  WordsEncoder words;
-  const auto bits = words.send(std::span(in_).subspan(room), channels);
+  const auto bits = words_.send(std::span(in_).subspan(room), channels);
   std::vector<uint8_t> even(bits.begin(), bits.end());
   even.resize((even.size() + 1) & ~size_t{1});
   appendMeta(body, idBitstream, even);
@@ -165,6 +163,24 @@ std::vector<uint8_t> Encoder::encodeBlock(std::span<const int32_t> samples, int6
   std::vector<uint8_t> block = header.write();
   block.insert(block.end(), body.begin(), body.end());
   return block;
+}
+
+// Applies the passes to in_, and gives the terms of those that were applied. Each makes loud
+// noise larger, which no term knows. Not all readers take what has grown too large, so such
+// a block does without.
+std::span<const int> Encoder::decorrelate(int64_t frames, int64_t channels) {
+  const int64_t room = kFramesBefore * channels;
+  plain_ = in_;
+  for (int term : terms_ | std::views::reverse) {
+    Pass pass{.term = term, .delta = startDelta, .weight = {startWeight, startWeight}};
+    out_.assign(in_.size(), 0);
+    pass.apply(in_.data() + room, out_.data() + room, frames, channels);
+    in_.swap(out_);
+  }
+  const auto [least, most] = std::ranges::minmax(in_);
+  if (least > -kMostMissed && most < kMostMissed) return terms_;
+  in_.swap(plain_);
+  return {};
 }
 
 Err Encoder::patch(Seekable& place, int64_t base) {

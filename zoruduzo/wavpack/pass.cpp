@@ -75,7 +75,7 @@ void applyEach(Pass& pass, const int32_t* x, int32_t* out, int64_t frames) {
   for (int64_t i = 0; i < frames * Channels; i += Channels)
     for (int c = 0; c < Channels; c++) {
       const int32_t source = predictor.predict(x + i, c), sample = x[i + c];
-      out[i + c] = sample - applyWeight(pass.weight[c], source);
+      out[i + c] = int32_t(uint32_t(sample) - uint32_t(applyWeight(pass.weight[c], source)));
       predictor.add(c, sample);
       pass.weight[c] = updateWeight(pass.weight[c], pass.delta, source, out[i + c]);
     }

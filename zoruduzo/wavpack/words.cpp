@@ -115,6 +115,8 @@ bool WordsDecoder::lossless(LowBitReader& bits, std::span<int32_t> out, int64_t 
 }
 
 std::span<const uint8_t> WordsEncoder::send(std::span<const int32_t> in, int64_t channels) {
+  static_cast<Words&>(*this) = {};
+  w_.clear();
   for (size_t cs = 0; cs < in.size(); cs++) {
     if (quiet() && !holdingZero) {
       if (in[cs] == 0) {

@@ -44,7 +44,7 @@ struct WordsDecoder : Words {
 
 class WordsEncoder : Words {
  public:
-  // The bits of all numbers.
+  // The bits of all numbers, valid until the next call, which begins anew.
   std::span<const uint8_t> send(std::span<const int32_t> in, int64_t channels);
 
  private:
