@@ -57,8 +57,8 @@ ChanRef Newchan() {
 
 void Putref(Chan* c) {
   if (Decref(*c) > 0) return;
-  Quietly([c] { Device(*c).Close(*c); });
   if (Mnt* m = c->Mux) Muxclose(m);
+  Quietly([c] { Device(*c).Close(*c); });
   int fid = c->Fid;
   delete c;
   livechans--;

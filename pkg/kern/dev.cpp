@@ -202,10 +202,6 @@ BlockRef Devbread(Chan& c, int64_t n, int64_t offset) {
   return b;
 }
 
-int64_t Devbwrite(Chan& c, BlockRef b, int64_t offset) {
-  return Device(c).Write(c, b->data(), offset);
-}
-
 void Devclose(Chan&) {}
 ChanRef Devcreate(ChanRef, std::string_view, int, uint32_t) { Error(Eperm); }
 void Devremove(Chan&) { Error(Eperm); }

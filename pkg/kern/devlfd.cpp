@@ -34,6 +34,7 @@ static int64_t lfdstat(Chan&, Buffer) { Error(Egreg); }
 static ChanRef lfdopen(ChanRef, int) { Error(Egreg); }
 static int64_t lfdread(Chan& c, Buffer buf, int64_t) { return c.aux<Hostfile>().read(buf); }
 static int64_t lfdwrite(Chan& c, Bytes data, int64_t) { return c.aux<Hostfile>().write(data); }
+static void lfdbwrite(Chan& c, BlockRef& b) { c.aux<Hostfile>().writenow(b); }
 
 const Dev lfddevtab = {
     .Dc = 'L',
@@ -44,6 +45,7 @@ const Dev lfddevtab = {
     .Open = lfdopen,
     .Read = lfdread,
     .Write = lfdwrite,
+    .Bwrite = lfdbwrite,
 };
 
 }  // namespace kern

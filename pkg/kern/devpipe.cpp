@@ -103,25 +103,19 @@ static BlockRef pipebread(Chan& c, int64_t n, int64_t offset) {
   return Isdir(c) ? Devbread(c, n, offset) : Qbread(inqueue(c), n);
 }
 
-// Runs a write, whose failure interrupts the writer too: a program that does not
-// look at results should not write on for ever. A mount reports the error instead.
-template <class F>
-static int64_t writing(Chan& c, F&& write) {
+// A failure interrupts the writer too: a program that does not look at results
+// should not write on for ever.
+static int64_t pipewrite(Chan& c, Bytes data, int64_t) {
   try {
-    return write(outqueue(c));
+    return Qwrite(outqueue(c), data);
   } catch (const Kerror&) {
-    if (!(c.Flag & CMSG)) Procinterrupt(*up);
+    Procinterrupt(*up);
     throw;
   }
 }
 
-static int64_t pipewrite(Chan& c, Bytes data, int64_t) {
-  return writing(c, [&](Queue& q) { return Qwrite(q, data); });
-}
-
-static int64_t pipebwrite(Chan& c, BlockRef b, int64_t) {
-  return writing(c, [&](Queue& q) { return Qbwrite(q, std::move(b)); });
-}
+// The messages of a mount always have room: a process has only one under way.
+static void pipebwrite(Chan& c, BlockRef& b) { Qbwrite(outqueue(c), std::move(b), false); }
 
 const Dev pipedevtab = {
     .Dc = '|',

@@ -62,6 +62,16 @@ int64_t Hostfile::write(Bytes data) {
   return int64_t(done);
 }
 
+void Hostfile::writenow(BlockRef& b) {
+  if (fd_ < 0) Oserror(EINVAL);
+  std::unique_lock lock(writing_, std::try_to_lock);
+  if (!lock) return;
+  ssize_t n = ::write(fd_, b->Base + b->Rp, size_t(b->length()));
+  if (n < 0 && errno != EAGAIN && errno != EINTR) Oserror(errno);
+  b->Rp += std::max<ssize_t>(n, 0);
+  if (b->length() == 0) b.reset();
+}
+
 int64_t Hostfile::readat(Buffer buf, int64_t offset) {
   if (!seekable_) return read(buf);
   return transfer(fd_, POLLIN, [&] { return pread(fd_, buf.data(), buf.size(), offset); });

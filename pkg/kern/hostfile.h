@@ -21,6 +21,8 @@ class Hostfile {
   // unless something ends it after a part, and keeps the bytes of a write together.
   int64_t read(Buffer buf);
   int64_t write(Bytes data);
+  // Takes off b what can be written at once.
+  void writenow(BlockRef& b);
 
   // At a place in the file. What has no places, like a pipe, is used as a stream.
   int64_t readat(Buffer buf, int64_t offset);

@@ -63,20 +63,24 @@ void Osproc(std::shared_ptr<Proc> p) {
   std::this_thread::yield();
 }
 
-void Procleave() {
-  // Destroyed last to first, and outside the lock.
-  ChanRef slash, dot;
-  EgrpRef egrp;
-  FgrpRef fgrp;
-  RgrpRef rgrp;
-  PgrpRef pgrp;
+// Releases something that others may look at, without the lock.
+template <class T>
+static void letgo(Handle<T>& h) {
+  Handle<T> gone;
   std::lock_guard lock(up->Grplk);
-  slash = std::move(up->Slash);
-  dot = std::move(up->Dot);
-  egrp = std::move(up->Egrp);
-  fgrp = std::move(up->Fgrp);
-  rgrp = std::move(up->Rgrp);
-  pgrp = std::move(up->Pgrp);
+  gone = std::move(h);
+}
+
+void Procclose() { letgo(up->Fgrp); }
+
+// Closing a file may need the environment that it lies in.
+void Procleave() {
+  letgo(up->Pgrp);
+  letgo(up->Rgrp);
+  Procclose();
+  letgo(up->Egrp);
+  letgo(up->Dot);
+  letgo(up->Slash);
 }
 
 void Pexit() { throw base::TaskEnd{}; }

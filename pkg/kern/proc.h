@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <semaphore>
@@ -13,6 +14,8 @@
 namespace kern {
 
 inline constexpr int KNAMELEN = 28;  // a kernel process's name holds one byte less
+
+inline constexpr auto Never = std::chrono::steady_clock::time_point::max();
 
 enum ProcState { Running, Rendezvous, Wakeme };
 
@@ -51,6 +54,9 @@ struct Proc : std::enable_shared_from_this<Proc> {
   bool Notepending = false;
   std::atomic<bool> Quiesce = false;  // while set, waits end with "interrupted"
   Rendez Sleep;                       // its own place to sleep on
+  // From then on no answer of a file server is worth waiting for. Any task may set it,
+  // and then posts a note.
+  std::atomic<std::chrono::steady_clock::time_point> Deadline = Never;
 
   // Rendezvous, under the group's lock.
   uint64_t Rendtag = 0;
@@ -85,6 +91,8 @@ std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn);
 void Osproc(std::shared_ptr<Proc> p);
 // Releases the caller's groups and directories.
 void Procleave();
+// Releases its descriptors only: for a program's end on a process that goes on.
+void Procclose();
 // Ends a process that Osproc has started, from any depth: its stack unwinds, and
 // then it leaves.
 [[noreturn]] void Pexit();

@@ -285,14 +285,14 @@ static void qflow(Queue& q, uint32_t mark) {
   }
 }
 
-int64_t Qbwrite(Queue& q, BlockRef list) {
+int64_t Qbwrite(Queue& q, BlockRef list, bool wait) {
   int64_t n = Blocklen(list.get());
   Held held(q.Lk);
   if (q.State & Qclosed) Error(q.Err);
   if (q.State & Qflow && q.Noblock) return n;
   pushback(q, std::move(list));
   uint32_t mark = q.Wp;
-  if (added(q, held)) qflow(q, mark);
+  if (added(q, held) && wait) qflow(q, mark);
   return n;
 }
 
@@ -326,7 +326,9 @@ static int64_t inpieces(Queue& q, Bytes data, F put) {
   return done;
 }
 
-int64_t Qwrite(Queue& q, Bytes data) { return inpieces(q, data, Qbwrite); }
+int64_t Qwrite(Queue& q, Bytes data) {
+  return inpieces(q, data, [](Queue& to, BlockRef b) { return Qbwrite(to, std::move(b)); });
+}
 int64_t Qiwrite(Queue& q, Bytes data) { return inpieces(q, data, Qpass); }
 
 int64_t Qdiscard(Queue& q, int64_t n) {

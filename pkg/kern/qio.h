@@ -92,7 +92,7 @@ std::unique_ptr<Queue> Qopen(int64_t limit, int mode);  // mode: 0, Qmsg or Qcoa
 // an empty result.
 BlockRef Qbread(Queue& q, int64_t n);
 int64_t Qread(Queue& q, Buffer buf);
-int64_t Qbwrite(Queue& q, BlockRef list);
+int64_t Qbwrite(Queue& q, BlockRef list, bool wait = true);  // without: goes over the limit
 int64_t Qwrite(Queue& q, Bytes data);
 
 // These never wait and need no process. They return the bytes queued; Qpass and
