@@ -38,6 +38,9 @@ using base::Result;
 using kern::Sysint;
 using Clock = std::chrono::steady_clock;
 
+// How long a process that has a note still waits for the answer of a file server.
+inline constexpr std::chrono::milliseconds patience(500);
+
 // How a system call ends.
 inline Sysint done(int64_t value = 0) { return {value, {}}; }
 inline Sysint fail(std::string_view text) { return {-1, Err(std::string(text))}; }
@@ -213,7 +216,8 @@ struct Proc : std::enable_shared_from_this<Proc> {
 
   arm::CPU CPU;
   std::shared_ptr<Space> sp;
-  bool held = false;   // the token
+  bool forked = false;  // the kernel process ends with it
+  bool held = false;    // the token
   std::string Errstr;  // of the last failed call
 
   const Clock::time_point start = Clock::now();

@@ -59,6 +59,7 @@ bool Proc::deliverable() const {
 // take the note before and be interrupted after.
 void Proc::notenoticed() {
   CPU.Pending = true;
+  if (Kp->Deadline.load() == kern::Never) Kp->Deadline = Clock::now() + patience;
   waits->kick.post();
   kern::Procinterrupt(*Kp);
 }
@@ -119,6 +120,7 @@ void Proc::donotify() {
   {
     std::lock_guard lock(notemu);
     kern::takenote(*Kp);
+    Kp->Deadline = kern::Never;
     if (!deliverable()) {
       CPU.Pending = false;
       return;

@@ -120,22 +120,30 @@ void Proc::pexit(std::string_view message) {
   if (exited) return;
   release();
   status = message;
-  exited = true;
   Kp->Quiesce = false;
   alarm(0);
+  {
+    std::lock_guard lock(notemu);
+    if (notified) Kp->Deadline = Clock::now() + patience;  // a note ends it: it should be quick
+  }
+
+  // Closing a file may mean to wait for its server, so notes still reach the process. And
+  // whoever reads the other end of a pipe sees its end before the parent hears of this one.
+  if (forked) {
+    kern::Procleave();
+  } else {
+    kern::Procclose();
+  }
   leave();
+  exited = true;
+  {
+    std::lock_guard lock(notemu);
+    Kp->Deadline = kern::Never;
+  }
   {
     std::lock_guard lock(waits->wmu);
     waits->dead = true;
   }
-
-  // Whoever reads the other end of a pipe sees its end before the parent hears of this one.
-  kern::FgrpRef fgrp;
-  {
-    std::lock_guard lock(Kp->Grplk);
-    fgrp = std::move(Kp->Fgrp);
-  }
-  fgrp.reset();
 
   if (!parent) return;
   std::string why;
