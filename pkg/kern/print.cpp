@@ -87,6 +87,7 @@ static ChanRef errorchan() {
   auto& fds = up->Fgrp->Fd;
   if (fds.size() <= 2 || !fds[2].C) return {};
   Chan& c = *fds[2].C;
+  if (c.Flag & CMSG) return {};  // its server takes nothing but messages
   return c.Mode == OWRITE || c.Mode == ORDWR ? Share(c) : ChanRef();
 }
 
@@ -102,6 +103,7 @@ int Pprinttext(std::string_view text) {
 
 void Panictext(std::string_view text) {
   std::string line = fmt::format("panic: {}", text).substr(0, kLine);
+  puthost(stderr, line + '\n');  // first: the console may be what is broken
   if (!panicking.exchange(true)) Consputs(line + '\n');
   throw base::Panicked{"kern: " + line};
 }
