@@ -2,6 +2,8 @@
 
 #include "pkg/kern/parse.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "pkg/kern/error.h"
 
@@ -11,21 +13,28 @@ static std::string_view cstr(std::string_view text) { return text.substr(0, text
 
 static constexpr std::string_view kBlanks = " \t\r\n";
 
-// Takes one word off the front of text, which begins with it.
+// Takes one word off the front of text, which begins with it. The word may be a secret:
+// so it lies in one piece of memory that its owner can wipe, and is never copied to grow
+// or to move.
 static std::string qtoken(std::string_view& text) {
-  std::string word;
   bool quoted = false;
-  size_t at = 0;
-  for (; at < text.size() && (quoted || kBlanks.find(text[at]) == kBlanks.npos); at++) {
+  size_t end = 0;
+  for (; end < text.size() && (quoted || kBlanks.find(text[end]) == kBlanks.npos); end++)
+    if (text[end] == '\'') quoted = !quoted;
+
+  std::string word;
+  word.reserve(std::max(end, sizeof word));
+  quoted = false;
+  for (size_t at = 0; at < end; at++) {
     if (text[at] != '\'') {
       word += text[at];
-    } else if (quoted && at + 1 < text.size() && text[at + 1] == '\'') {
+    } else if (quoted && at + 1 < end && text[at + 1] == '\'') {
       word += text[at++];
     } else {
       quoted = !quoted;
     }
   }
-  text.remove_prefix(at);
+  text.remove_prefix(end);
   return word;
 }
 

@@ -1,0 +1,125 @@
+// Control messages that carry keys, and the channel that carries records.
+//
+// A record that is cut short makes everything after it unreadable, so a note may end a
+// wait but never a record. What was received before the note waits for the next reader,
+// and what the channel did not take waits for the next writer.
+
+#include "pkg/kern/tlsrec.h"
+
+#include <algorithm>
+
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+void (*prng)(Buffer buf) = Randomread;
+
+static void wipe(std::string& text) { OPENSSL_cleanse(text.data(), text.capacity()); }
+
+Secretcmd::~Secretcmd() {
+  wipe(Buf);
+  for (std::string& word : F) wipe(word);
+}
+
+static int digit64(char c) {
+  if (c >= 'A' && c <= 'Z') return c - 'A';
+  if (c >= 'a' && c <= 'z') return c - 'a' + 26;
+  if (c >= '0' && c <= '9') return c - '0' + 52;
+  return c == '+' ? 62 : c == '/' ? 63 : -1;
+}
+
+Secretbytes dec64(std::string_view text) {
+  Secretbytes out;
+  out.reserve(text.size() * 3 / 4 + 1);
+  uint32_t bits = 0;
+  int n = 0;  // bits that no byte has yet
+  for (char c : text) {
+    const int digit = digit64(c);
+    if (digit < 0) continue;
+    bits = bits << 6 | uint32_t(digit);
+    n += 6;
+    if (n < 8) continue;
+    n -= 8;
+    out.push_back(uint8_t(bits >> n));
+  }
+  return out;
+}
+
+ChanRef tlsbuftochan(std::string_view fd) {
+  const int64_t n = strtol(fd);
+  if (n < 0) Error(Ebadarg);
+  return Fdtochan(n, ORDWR, true);
+}
+
+// ---- The carrying channel ----
+
+Buffer Carrier::need(int64_t n) {
+  int64_t have = 0;
+  Block* last = nullptr;
+  BlockRef* end = &received_;
+  auto toend = [&] {
+    for (; *end; end = &(*end)->Next) {
+      last = end->get();
+      have += last->length();
+    }
+  };
+  toend();
+  while (have < n) {
+    BlockRef more = Device(*c).Bread(*c, MaxCipherRecLen + RecHdrLen, 0);
+    const int64_t size = Blocklen(more.get());
+    if (size == 0) Error(Ehungup);
+    // Blocks are as large as what was asked for. A peer that sends single bytes must not
+    // fill the memory with them.
+    if (last && std::ssize(last->room()) >= size) {
+      last->Wp += Readblist(more.get(), last->room(), 0);
+      have += size;
+    } else {
+      *end = std::move(more);
+      toend();
+    }
+  }
+  received_ = Pullupblock(std::move(received_), n);
+  return received_->data().first(size_t(n));
+}
+
+BlockRef Carrier::take(int64_t n) {
+  need(n);
+  BlockRef record = std::move(received_);
+  received_ = std::move(record->Next);
+  if (const int64_t surplus = record->length() - n; surplus > 0) {
+    BlockRef rest = splitblock(record, surplus);
+    rest->Next = std::move(received_);
+    received_ = std::move(rest);
+  }
+  return record;
+}
+
+void Carrier::flush() {
+  auto sent = [&](int64_t n) {
+    unsent_->Rp += n;
+    if (advances_) c->Offset += n;
+    if (unsent_->length() == 0) unsent_.reset();
+  };
+  while (unsent_) {
+    // No more than moves at once: of several steps only the first ones may be done.
+    Bytes piece = unsent_->data();
+    if (c->Iounit) piece = piece.first(std::min<size_t>(piece.size(), c->Iounit));
+    int64_t n;
+    try {
+      n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
+    } catch (const Kerror& e) {
+      // A pipe takes everything at once, and only then waits for room.
+      if (Device(*c).Dc == '|' && e.Text == Eintr) sent(std::ssize(piece));
+      throw;
+    }
+    sent(n);
+    if (n < std::ssize(piece)) Error(Eintr);
+  }
+}
+
+void Carrier::send(BlockRef record) {
+  unsent_ = std::move(record);
+  flush();
+}
+
+}  // namespace kern
