@@ -13,6 +13,7 @@
   each(caf)           \
   each(voc)           \
   each(flac)          \
+  each(alac)          \
   each(wavpack)
 // clang-format on
 
