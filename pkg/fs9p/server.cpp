@@ -293,9 +293,19 @@ base::Result<std::vector<uint8_t>> Server::stat(const std::string& name) {
 
 base::Result<SharedContents> Server::contents(const std::string& name) {
   if (SharedContents data = cache_.get(name)) return data;
+  std::shared_ptr<Unpacked> file;
+  {
+    std::lock_guard lock(mu_);
+    std::shared_ptr<Unpacked>& known = unpacked_[name];
+    if (!known) known = std::make_shared<Unpacked>();
+    file = known;
+  }
+  std::lock_guard lock(file->mu);
+  if (SharedContents data = file->data.lock()) return data;
   base::Result<Contents> read = fsys_->read(name);
   if (!read) return read.err();
   auto data = std::make_shared<const Contents>(std::move(*read));
+  file->data = data;
   cache_.put(name, data);
   return SharedContents(data);
 }

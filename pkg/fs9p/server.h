@@ -1,7 +1,7 @@
 // A 9P2000 server for a tree of files that never changes.
 //
-// Files are read whole when they are opened, and their bytes are kept for later
-// opens up to a limit; Trim forgets them. One server may serve many streams at
+// Files are read whole when they are opened. All who have a file open share its
+// bytes, and they are kept for later opens up to a limit; Trim forgets them. One server may serve many streams at
 // once, each from a task of its own.
 #pragma once
 
@@ -76,10 +76,17 @@ class Server {
   base::Result<SharedContents> contents(const std::string& name);
   base::Err list(fid& f);
 
+  // What is there of a file that somebody has open.
+  struct Unpacked {
+    std::mutex mu;  // held while it is unpacked: who comes second waits for the result
+    std::weak_ptr<const Contents> data;
+  };
+
   const std::shared_ptr<Tree> fsys_;
   const std::string uid_, gid_;
   std::mutex mu_;
   std::unordered_map<std::string, uint64_t> paths_;  // under mu_: numbers in order of first sight
+  std::unordered_map<std::string, std::shared_ptr<Unpacked>> unpacked_;  // under mu_
   lru cache_;
 };
 

@@ -18,6 +18,7 @@ class MemoryTree : public Tree {
  public:
   std::map<std::string, Contents, std::less<>> files;
   std::atomic<int> reads = 0;
+  std::chrono::milliseconds slow{0};  // to read
 
   std::optional<Info> stat(std::string_view path) override {
     if (path == "." || files.contains(std::string(path) + "/")) return Info{.mtime = 5};
@@ -39,6 +40,7 @@ class MemoryTree : public Tree {
   }
   base::Result<Contents> read(std::string_view path) override {
     reads++;
+    std::this_thread::sleep_for(slow);
     if (path == "broken") return base::Err("checksum differs");
     return files.find(path)->second;
   }
@@ -227,12 +229,32 @@ TEST_F(ServerTest, KeepsContentsWithinItsLimit) {
   EXPECT_STREQ(use("big"), "read");
   EXPECT_STREQ(use("big"), "read") << "too big to keep";
 
-  // An open file keeps its bytes.
-  walk(0, 2, {"b"});
-  open(2);
-  server.Trim();
-  EXPECT_STREQ(use("b"), "read");
-  EXPECT_EQ(read(2, 0, 1000), std::string(kCache / 4, 'b'));
+  // An open file keeps its bytes, for others as well.
+  for (const char* name : {"b", "big"}) {
+    walk(0, 2, {name});
+    open(2);
+    server.Trim();
+    EXPECT_STREQ(use(name), "kept");
+    EXPECT_EQ(read(2, 0, 1), std::string(1, char(tree->files[name][0])));
+    clunk(2);
+    EXPECT_STREQ(use(name), "read");
+  }
+}
+
+TEST_F(ServerTest, UnpacksOnceForAllWhoOpenAtOnce) {
+  tree->files["big"] = Contents(kCache, 'B');
+  tree->slow = std::chrono::milliseconds(20);
+  std::vector<std::unique_ptr<Served>> clients;
+  for (int i = 0; i < 4; i++) {
+    clients.push_back(std::make_unique<Served>(server));
+    clients.back()->rpc({.Type = Tattach, .Fid = 0, .Afid = NOFID});
+    clients.back()->rpc({.Type = Twalk, .Fid = 0, .Newfid = 1, .Nwname = 1, .Wname = {"big"}});
+  }
+  std::vector<std::jthread> opening;
+  for (auto& client : clients)
+    opening.emplace_back([&] { EXPECT_EQ(client->rpc({.Type = Topen, .Fid = 1}).Type, Ropen); });
+  opening.clear();
+  EXPECT_EQ(tree->reads, 1);
 }
 
 TEST_F(ServerTest, TrimsWhileOthersRead) {
