@@ -446,6 +446,11 @@ static int64_t ipwrite(Chan& c, Bytes data, int64_t) {
   }
 }
 
+static void ipbwrite(Chan& c, BlockRef& b) {
+  if (kindof(c) != Qdata) Error(Eperm);
+  sockof(c)->writenow(b);
+}
+
 const Dev ipdevtab = {
     .Dc = 'I',
     .Name = "ip",
@@ -457,6 +462,7 @@ const Dev ipdevtab = {
     .Close = ipclose,
     .Read = ipread,
     .Write = ipwrite,
+    .Bwrite = ipbwrite,
 };
 
 }  // namespace kern

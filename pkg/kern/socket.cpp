@@ -126,6 +126,11 @@ int64_t Sock::write(Bytes data) {
   return file_.write(data);
 }
 
+void Sock::writenow(BlockRef& b) {
+  if (state != Connected) Oserror(ENOTCONN);
+  file_.writenow(b);
+}
+
 void Sock::hangup() { shutdown(fd_, SHUT_RDWR); }
 
 }  // namespace kern

@@ -41,6 +41,7 @@ class Sock {
   // Before it is connected, only a bound datagram socket can be read.
   int64_t read(Buffer buf);
   int64_t write(Bytes data);
+  void writenow(BlockRef& b);  // takes off b what can be written at once
 
   void hangup();  // ends the waits of those who still have a reference
 
