@@ -67,8 +67,8 @@ fsroot::fsroot(Fd dir, bool contained)
       how_(contained ? RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS : 0) {}
 
 // The file at the end of a path; none, with errno, when it cannot be opened.
-Fd fsroot::find(const std::string& path, int flags, uint32_t perm) const {
-  open_how how{.flags = uint64_t(flags | O_CLOEXEC), .mode = perm, .resolve = how_};
+Fd fsroot::find(const std::string& path, int flags, uint32_t perm, uint64_t rules) const {
+  open_how how{.flags = uint64_t(flags | O_CLOEXEC), .mode = perm, .resolve = how_ | rules};
   const char* name = path.empty() ? "." : path.c_str();
   // The host gives up a path with ".." in a link when anything is renamed
   // meanwhile, anywhere, and wants to be asked again.
@@ -78,19 +78,26 @@ Fd fsroot::find(const std::string& path, int flags, uint32_t perm) const {
   }
 }
 
+// Most paths have no link on the way. Then the host is asked once, and the path is the place.
 bool fsroot::stat(const std::string& path, struct stat& st, std::string* place) const {
-  Fd fd = find(path, O_PATH);
-  if (fd < 0) {
-    int error = errno;
-    fd = find(path, O_PATH | O_NOFOLLOW);
-    bool link = fd >= 0 && fstat(fd, &st) == 0 && S_ISLNK(st.st_mode);
-    errno = error;
-    if (!link) return false;
-    st = {};
-  } else if (fstat(fd, &st) < 0) {
-    return false;
+  Fd fd = find(path, O_PATH, 0, RESOLVE_NO_SYMLINKS);
+  const bool plain = fd >= 0 && path.find("..") == path.npos;
+  if (fd < 0 && errno == ELOOP) {
+    fd = find(path, O_PATH);
+    if (fd < 0) {
+      const int error = errno;
+      fd = find(path, O_PATH | O_NOFOLLOW);
+      bool link = fd >= 0 && fstat(fd, &st) == 0 && S_ISLNK(st.st_mode);
+      errno = error;
+      if (!link) return false;
+      st = {};
+      if (place) *place = placeof(fd);
+      return true;
+    }
   }
-  if (place) *place = placeof(fd);
+  if (fd < 0 || fstat(fd, &st) < 0) return false;
+  if (!place) return true;
+  *place = !plain ? placeof(fd) : path.empty() || host_.empty() ? host_ + path : host_ + '/' + path;
   return true;
 }
 

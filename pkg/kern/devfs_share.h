@@ -43,7 +43,7 @@ class fsroot {
   const std::string& host() const { return host_; }
 
  private:
-  Fd find(const std::string& path, int flags, uint32_t perm = 0) const;
+  Fd find(const std::string& path, int flags, uint32_t perm = 0, uint64_t rules = 0) const;
 
   const Fd dir_;
   const std::string host_;  // the place of dir_
