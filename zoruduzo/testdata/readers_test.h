@@ -44,12 +44,15 @@ struct Memory {
 
 }  // namespace zoruduzo::testdata
 
-void* operator new(size_t n) {
+void* operator new(size_t n, const std::nothrow_t&) noexcept {
   // What is far beyond the limit fails, so that a fault costs only its test.
   void* p = n > 4 * zoruduzo::testdata::Memory::kMost ? nullptr : malloc(n);
-  if (!p) throw std::bad_alloc();
-  zoruduzo::testdata::Memory::add(int64_t(malloc_usable_size(p)));
+  if (p) zoruduzo::testdata::Memory::add(int64_t(malloc_usable_size(p)));
   return p;
+}
+void* operator new(size_t n) {
+  if (void* p = operator new(n, std::nothrow)) return p;
+  throw std::bad_alloc();
 }
 void operator delete(void* p) noexcept {
   zoruduzo::testdata::Memory::add(-int64_t(malloc_usable_size(p)));
