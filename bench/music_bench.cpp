@@ -45,8 +45,36 @@ static std::vector<uint8_t> hvl() {
   return file.bytes;
 }
 
+// Four voices of a ProTracker module of 300 KB: a note and an effect in each row.
+static std::vector<uint8_t> mod() {
+  constexpr int kPatterns = 40;
+  std::vector<uint8_t> file(1084 + kPatterns * 1024 + 2 * 2 * 65500);
+  for (size_t sample : {0, 1}) {
+    uint8_t* head = &file[20 + 30 * sample];
+    base::putbe<uint16_t>(head + 22, 65500);
+    head[25] = 64;
+    base::putbe<uint16_t>(head + 28, 65000);
+  }
+  file[950] = kPatterns;
+  for (int i = 0; i < kPatterns; i++) file[952 + i] = uint8_t(i);
+  std::ranges::copy(std::string_view("M.K."), file.begin() + 1080);
+  for (size_t cell = 0; cell < kPatterns * 256; cell++) {
+    uint8_t* note = &file[1084 + cell * 4];
+    note[0] = 1;
+    note[1] = uint8_t(cell * 7);
+    note[2] = uint8_t(0x10 + cell % 2 * 0x14);  // arpeggio or vibrato
+    note[3] = 0x47;
+  }
+  for (size_t i = 1084 + kPatterns * 1024; i < file.size(); i++) file[i] = uint8_t(i * i / 64);
+  return file;
+}
+
+static void ready() {
+  [[maybe_unused]] static const bool once = (zoruduzo::init(), zerovura::init(), true);
+}
+
 static void play(benchmark::State& state, const char* name, std::vector<uint8_t> file) {
-  [[maybe_unused]] static const bool ready = (zoruduzo::init(), zerovura::init(), true);
+  ready();
   for (const music::Format& format : music::All()) {
     if (format.Name != name) continue;
     auto song = music::OpenAs(format, std::make_shared<const std::vector<uint8_t>>(file));
@@ -59,5 +87,15 @@ static void play(benchmark::State& state, const char* name, std::vector<uint8_t>
 }
 BENCHMARK_CAPTURE(play, fc, "fc", fc());
 BENCHMARK_CAPTURE(play, hvl, "hvl", hvl());
+BENCHMARK_CAPTURE(play, mod, "mod", mod());
+
+static void openmod(benchmark::State& state) {
+  ready();
+  const auto file = std::make_shared<const std::vector<uint8_t>>(mod());
+  for (const music::Format& format : music::All())
+    if (format.Name == "mod")
+      for (auto _ : state) benchmark::DoNotOptimize(music::OpenAs(format, file));
+}
+BENCHMARK(openmod);
 
 BENCHMARK_MAIN();

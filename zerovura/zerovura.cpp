@@ -9,6 +9,7 @@
 // clang-format off
 #define PLAYERS(each) \
   each(fc) \
+  each(mod) \
   each(hvl)
 // clang-format on
 
