@@ -33,7 +33,8 @@ static bool each(const std::string& folder, F f) {
 bool removeall(const std::string& name) {
   if (remove(name.c_str()) >= 0) return true;
   std::string why = errstr(name);
-  if (why.find("not empty") == why.npos) return told(why);
+  if (why.substr(0, why.find('\'')).find("not empty") == why.npos)
+    return told(why);  // before the name
   return each(name, [&](const std::string& entry) { return removeall(within(name, entry)); }) &&
          (remove(name.c_str()) >= 0 || told(errstr(name)));
 }
