@@ -215,7 +215,7 @@ TEST(MOD, ReadsItsRelatives) {
 
   auto refused = [](music::Data file) { return Module::Parse(file).err().text(); };
   EXPECT_EQ(refused(Song{.tag = "33CH"}.file()), "the module has 33 channels: at most 32 can play");
-  EXPECT_EQ(refused(Song{.order = {}, .tag = "00CH"}.file()),
+  EXPECT_EQ(refused(Song{.tag = "00CH"}.file()),
             "not a MOD module: no format tag, and not a 15-sample one");
   Bytes cut = *Song().file();
   cut[950] = 129;
