@@ -1,5 +1,6 @@
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
+#include "pkg/kern/hostcall.h"
 
 namespace kern {
 
@@ -13,6 +14,7 @@ class Texts : public Devicefs {
   bool Knows(std::string_view name) const override { return name != "unknown"; }
   std::vector<Devicefile> Files(std::string_view name) override {
     EXPECT_NE(name, "unknown");
+    if (name == "unheard") patience.wait();
     std::vector<Devicefile> some = files_;
     if (!name.empty()) std::erase_if(some, [&](const Devicefile& f) { return f.Name != name; });
     return some;
@@ -28,15 +30,18 @@ class Texts : public Devicefs {
     Deviceresult Read(Buffer buf, int64_t offset) override {
       if (offset == 100) return {.Error = base::Err("no fix")};
       if (offset == 200) patience.wait();
+      std::lock_guard lock(mu);
       int64_t n = Readstr(offset, buf.first(std::min<size_t>(buf.size(), 4)), text);
       return {.Count = n, .End = n == 0};
     }
     Deviceresult Write(Bytes data, int64_t offset) override {
       if (offset == 200) patience.wait();
+      std::lock_guard lock(mu);
       if (data.empty()) return {.Error = base::Err("nothing to say")};
       text.assign(data.begin(), data.end());
       return {.Count = int64_t(data.size())};
     }
+    std::mutex mu;
     std::string text = "contents";
   };
   std::vector<Devicefile> files_;
@@ -114,12 +119,14 @@ TEST_F(Services, LetGoOfAProcessThatIsNoted) {
   std::string error = Eintr.data();
   {
     Process caller([&] {
-      for (int n = 0; n < 1000 && error == Eintr; n++) error = refused("#N/slow", OREAD);
+      for (int n = 0; n < 2 * kMosthostcalls && error == Eintr; n++)
+        error = refused("#N/unheard", OREAD);
     });
     caller.interrupt();
   }
   EXPECT_EQ(error, "resource temporarily unavailable");
   patience.set();
+  while (hostcalls) std::this_thread::yield();
 }
 
 TEST_F(Services, KeepTheirIdentity) {
