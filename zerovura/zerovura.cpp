@@ -10,6 +10,7 @@
 #define PLAYERS(each) \
   each(fc) \
   each(mod) \
+  each(okt) \
   each(hvl)
 // clang-format on
 
