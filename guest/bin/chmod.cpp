@@ -1,20 +1,17 @@
 // chmod mode file...: sets permissions, three octal digits.
 
-#include <charconv>
-
+#include "base/words.h"
 #include "guest/lib/io.h"
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "mode file...");
-  uint32_t mode = 0;
-  std::string digits = args.names.empty() ? "" : args.names[0];
-  auto read = std::from_chars(digits.data(), digits.data() + digits.size(), mode, 8);
-  if (digits.empty() || *read.ptr || mode > 0777) args.misused();
+  auto mode = base::number<uint32_t>(args.names.empty() ? "" : args.names[0], 8);
+  if (!mode || *mode > 0777) args.misused();
   int failed = 0;
   for (size_t i = 1; i < args.names.size(); i++) {
     fcall::Dir change = nochange();
     auto now = stat(args.names[i]);
-    if (now) change.Mode = (now->Mode & ~0777u) | mode;
+    if (now) change.Mode = (now->Mode & ~0777u) | *mode;
     if (!now || !wstat(args.names[i], change)) {
       warn(errstr());
       failed = 1;

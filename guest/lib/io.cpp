@@ -4,6 +4,9 @@
 #include <charconv>
 #include <chrono>
 
+#include "base/bytes.h"
+#include "base/words.h"
+
 std::string errstr() {
   char buf[128] = "";
   errstr(buf, sizeof buf);
@@ -137,7 +140,7 @@ std::optional<std::vector<fcall::Dir>> list(const std::string& name) {
   close(fd);
   if (!whole) return {};
   std::vector<fcall::Dir> entries;
-  fcall::Bytes left(reinterpret_cast<const uint8_t*>(packed.data()), packed.size());
+  fcall::Bytes left = base::bytesof(packed);
   fcall::Dir dir;
   while (size_t n = fcall::ConvM2D(left, dir)) {
     entries.push_back(dir);
@@ -194,10 +197,9 @@ const char* Args::operator[](char letter) const { return given_[size_t(letter)];
 int Args::number(char letter, int otherwise) const {
   if (!(*this)[letter]) return otherwise;
   std::string_view value = (*this)[letter];
-  int n = 0;
-  auto read = std::from_chars(value.begin(), value.end(), n);
-  if (read.ec != std::errc() || read.ptr != value.end() || n < 0) misused();
-  return n;
+  auto n = base::number<int>(value);
+  if (!n || *n < 0) misused();
+  return *n;
 }
 
 int joining(const Args& args) {

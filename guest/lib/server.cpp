@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "guest/lib/io.h"
 
 using namespace fcall;
@@ -57,7 +58,7 @@ void Server::send(const Fcall& reply) { ::write(fd_, out, int(ConvS2M(reply, out
 void Server::send(uint16_t tag, std::string_view bytes) {
   Fcall reply{Rread, tag};
   reply.Count = uint32_t(bytes.size());
-  reply.Data = {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()};
+  reply.Data = base::bytesof(bytes);
   send(reply);
 }
 
@@ -97,7 +98,7 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
       return nullptr;
     case Twrite:
       reply.Count = ask.Count;
-      return write(at.file, {reinterpret_cast<const char*>(ask.Data.data()), ask.Count});
+      return write(at.file, base::textof(ask.Data));
     case Tstat: {
       static uint8_t packed[512];
       reply.Nstat = uint16_t(ConvD2M(entry(at.file), packed));

@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "base/bytes.h"
 #include "pkg/kern/dev.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/pgrp.h"
@@ -61,7 +62,7 @@ void Consputs(std::string_view text) {
   keep(text);
   Queue* reader = Kprintoq;
   if (reader && !panicking && !Qisclosed(*reader)) {
-    Qiwrite(*reader, {reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+    Qiwrite(*reader, base::bytesof(text));
   } else {
     Showtext(text);
   }
@@ -95,7 +96,7 @@ int Pprinttext(std::string_view text) {
   ChanRef c = errorchan();
   if (!c) return 0;
   std::string line = fmt::format("{} {}: {}", up->Text, up->Pid, text).substr(0, kProcLine);
-  Bytes data(reinterpret_cast<const uint8_t*>(line.data()), line.size());
+  Bytes data = base::bytesof(line);
   if (!Quietly([&] { Device(*c).Write(*c, data, c->Offset); })) return 0;
   c->Offset += line.size();
   return line.size();
