@@ -11,6 +11,7 @@
   each(fc) \
   each(mod) \
   each(okt) \
+  each(tfmx) \
   each(hvl)
 // clang-format on
 
