@@ -14,7 +14,8 @@
   each(voc)           \
   each(flac)          \
   each(alac)          \
-  each(wavpack)
+  each(wavpack)       \
+  each(mp3)
 // clang-format on
 
 #define DECLARE(format)        \

@@ -20,6 +20,8 @@ HERE = pathlib.Path(__file__).resolve().parent
 SOUNDS = {
     # Stereo, 0.05 s.
     "tone": "-c 2 $out synth 0.05 sine 300-3000 sine 500 synth 0.05 pinknoise mix gain -6",
+    # Stereo, 0.3 s, with two sudden beginnings.
+    "attacks": "-c 2 $out synth 0.1 sine 300-3000 sine 500 synth 0.1 pinknoise mix gain -9 pad 0.05 repeat 1",
     # Six channels, all different, 0.02 s.
     "surround": "-c 6 $out synth 0.02 sine 200-3000 sine 300 sine 400 sine 500 sine 600 sine 700 gain -6",
 }
@@ -63,6 +65,9 @@ EXACT = {
 }
 
 NEAR = {
+    "joint.mp3": "$ffmpeg -i $attacks -c:a libmp3lame -q:a 4 -id3v2_version 0 $out",
+    "mono.mp3": "$ffmpeg -i $attacks -t 0.1 -ac 1 -ar 32000 -c:a libmp3lame -b:a 64k -id3v2_version 0 $out",
+    "stereo.mp2": "$ffmpeg -i $attacks -t 0.1 -ar 16000 -c:a mp2 -b:a 64k $out",
 }
 
 FFMPEG = "ffmpeg -nostdin -v error -y -bitexact"

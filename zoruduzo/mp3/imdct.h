@@ -1,0 +1,32 @@
+// From the spectrum of a granule to the samples of its subbands.
+#pragma once
+
+#include "zoruduzo/mp3/synth.h"
+#include "zoruduzo/mp3/vectors.h"
+
+namespace zoruduzo::mp3 {
+
+enum class Window { normal, stop, brief };  // brief: three transforms in place of one
+
+class Imdct {
+ public:
+  // Of each channel: its 576 lines, and the windows of its first two subbands and of the
+  // others.
+  struct Channel {
+    const float* lines;
+    Window first, others;
+  };
+  void l3ImdctGr(const Channel& left, const Channel& right, Subbands& out);
+
+ private:
+  // What the last granule still adds to the next, for two subbands at a time.
+  struct Overlap {
+    Floats at[9] = {};
+  };
+  Overlap mdctOverlap_[16];
+};
+
+// Undoes the encoder's mixing of neighbouring subbands, at their first `boundaries`.
+void l3Antialias(float* lines, int boundaries);
+
+}  // namespace zoruduzo::mp3
