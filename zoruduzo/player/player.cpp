@@ -185,9 +185,10 @@ void Player::Set(Settings settings) {
 }
 
 void Player::SetMode(Mode mode) {
-  Settings settings = this->settings();
+  std::lock_guard lock(mu_);
+  Settings settings = *settings_;
   settings.Mode = mode;
-  Set(std::move(settings));
+  settings_ = std::make_shared<Settings>(std::move(settings));
 }
 
 // ---- The playing task ----

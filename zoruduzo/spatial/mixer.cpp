@@ -40,7 +40,7 @@ void Mixer::glide(Glide<T>& value, const T& to) const {
 
 void Source::SetLevel(float gain) {
   std::lock_guard lock(mixer_->mu_);
-  mixer_->glide(level_, std::max(gain, 0.f));
+  mixer_->glide(level_, gain > 0 ? gain : 0);  // also for what is no number
 }
 
 void Source::SetPosition(const Position& place) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <thread>
 
 namespace zoruduzo::spatial {
@@ -55,7 +56,7 @@ TEST(Mixer, GlidesToLevelsAndPlaces) {
   expect(played(mixer, 0), there);
   EXPECT_GT(there[3], there[2]);
 
-  source.SetLevel(-1);
+  source.SetLevel(NAN);
   const auto half = played(mixer, 0, kGlide / 2);
   EXPECT_NEAR(half[3], there[3] / 2, 1e-4);
   played(mixer, 0, kGlide / 2);
