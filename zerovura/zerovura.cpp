@@ -11,8 +11,10 @@
   each(fc) \
   each(mod) \
   each(okt) \
+  each(med) \
   each(tfmx) \
-  each(hvl)
+  each(hvl) \
+  each(it)
 // clang-format on
 
 #define DECLARE(player)        \

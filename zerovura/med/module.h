@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "zerovura/music/music.h"
+#include "zerovura/music/song.h"
 
 namespace zerovura::med {
 
@@ -75,12 +75,6 @@ struct Song {
   std::string Comment;
 };
 
-// How a song ends, as measuring it has told.
-struct SongTiming {
-  music::Duration start{};  // where the part begins that repeats
-  bool ends = false;        // it stops
-};
-
 struct Module : music::Music {
   int64_t Version = 0;  // 0 to 3, of MMD files
   int64_t Old = 0;      // 2 to 4, of MED files
@@ -102,10 +96,10 @@ struct Module : music::Music {
     music::Duration start;
     bool loops;
   };
-  Measured measure(int64_t song) const;
+  Measured measure(int64_t song, music::Measuring& work) const;
 
   music::Info info_;
-  std::vector<SongTiming> timing_;
+  std::vector<music::Duration> starts_;  // of each song, where the part begins that repeats
 };
 
 }  // namespace zerovura::med
