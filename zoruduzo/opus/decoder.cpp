@@ -212,7 +212,8 @@ base::Result<int> Decoder::frame(std::span<const uint8_t> data, std::span<float>
     std::copy_n(from, half, pcm.data());
     fade(from + half, pcm.data() + half, pcm.data() + half);
   };
-  if (redundant && extra.first && (prevMode_ != Mode::SILK || prevRedundancy_)) begin(extra.pcm);
+  if (redundant && extra.first && (!havePrev_ || prevMode_ != Mode::SILK || prevRedundancy_))
+    begin(extra.pcm);
   if (transition) {
     if (n >= f5)
       begin(old);

@@ -47,7 +47,7 @@ format::Result<std::unique_ptr<format::Stream>> FromPackets(
   int64_t end = 0;
   for (size_t i = 0; i < packets.size(); i++) {
     const auto packet = ParsePacket(packets[i]);
-    if (!packet) return Err(fmt::format("packet {} of the Opus track", i), packet.err());
+    if (!packet) return base::wrap(fmt::format("packet {} of the Opus track", i), packet.err());
     end += packet->Samples();
   }
   Link link{.Head = std::move(*parsed), .Packets = std::move(packets)};
@@ -65,7 +65,7 @@ format::Result<Reader::Part> Reader::measure(Link link) {
   int64_t end = 0;
   for (size_t i = 0; i < link.Packets.size(); i++) {
     const auto packet = ParsePacket(link.Packets[i]);
-    if (!packet) return Err(fmt::format("packet {} of the Opus stream", i), packet.err());
+    if (!packet) return base::wrap(fmt::format("packet {} of the Opus stream", i), packet.err());
     part.start.push_back(end);
     end += packet->Samples();
   }
@@ -129,7 +129,7 @@ Err Reader::fill() {
     return {};
   }
   const auto n = decoder_->Decode(part.packets[packet_], buf_);
-  if (!n) return Err(fmt::format("decoding packet {} of the Opus stream", packet_), n.err());
+  if (!n) return base::wrap(fmt::format("decoding packet {} of the Opus stream", packet_), n.err());
   packet_++;
   const int64_t from = std::max({at_, part.preSkip, want_}), to = std::min(end, at_ + *n);
   if (from < to) {

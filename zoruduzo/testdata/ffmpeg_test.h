@@ -8,14 +8,17 @@ namespace zoruduzo::testdata {
 
 inline bool HasFFmpeg() { return !base::findprogram("ffmpeg").empty(); }
 
-// The samples that ffmpeg reads from a file with this extension.
-inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes& file) {
+// The samples that ffmpeg reads from a file with this extension; `arguments` choose its decoder.
+inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes& file,
+                                      const std::vector<std::string>& arguments = {}) {
   const std::string path = testing::TempDir() + fmt::format("morvane{}", getpid());
   const std::string in = path + extension, out = path + ".f32";
   auto sink = FileSink::Create(in);
   EXPECT_TRUE(sink && !(*sink)->Write(file) && !(*sink)->Close());
-  auto program = base::Process::start(
-      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-i", in, "-f", "f32le", out}, ".", 2);
+  std::vector<std::string> command = {"ffmpeg", "-nostdin", "-v", "error", "-y"};
+  command.insert(command.end(), arguments.begin(), arguments.end());
+  command.insert(command.end(), {"-i", in, "-f", "f32le", out});
+  auto program = base::Process::start(command, ".", 2);
   EXPECT_TRUE(program && *(*program)->wait() == 0);
   std::vector<float> samples;
   if (auto source = FileSource::Open(out)) {

@@ -68,7 +68,13 @@ NEAR = {
     "joint.mp3": "$ffmpeg -i $attacks -c:a libmp3lame -q:a 4 -id3v2_version 0 $out",
     "mono.mp3": "$ffmpeg -i $attacks -t 0.1 -ac 1 -ar 32000 -c:a libmp3lame -b:a 64k -id3v2_version 0 $out",
     "stereo.mp2": "$ffmpeg -i $attacks -t 0.1 -ar 16000 -c:a mp2 -b:a 64k $out",
+    "celt.opus": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
+    "silk.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -b:a 10k $out",
+    "hybrid.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -frame_duration 10 -b:a 32k $out",
 }
+
+# Where the usual decoder is not the one that a format's samples should be compared with.
+DECODERS = {".opus": "-request_sample_fmt flt -c:a libopus"}
 
 FFMPEG = "ffmpeg -nostdin -v error -y -bitexact"
 
@@ -95,7 +101,8 @@ def main():
         for name in names:
             env["out"] = str(HERE / name)
             subprocess.run((EXACT | NEAR)[name], shell=True, check=True, env=env)
-            samples = subprocess.run(f"{FFMPEG} -i $out -f f32le -", shell=True, check=True, env=env,
+            decoder = DECODERS.get(pathlib.Path(name).suffix, "")
+            samples = subprocess.run(f"{FFMPEG} {decoder} -i $out -f f32le -", shell=True, check=True, env=env,
                                      stdout=subprocess.PIPE).stdout
             if name in EXACT:
                 hashes[name] = f"{fnv(samples):016x}"

@@ -1,0 +1,97 @@
+// Packets of all kinds, decoded by ours and by ffmpeg's libopus. Most of them are made up: a range
+// decoder finds a frame in any bytes, also the rare ones that no encoder writes.
+
+#include "base/bytes.h"
+#include "zoruduzo/ogg/ogg.h"
+#include "zoruduzo/opus/head.h"
+#include "zoruduzo/opus/opus.h"
+#include "zoruduzo/opus/packet.h"
+#include "zoruduzo/testdata/ffmpeg_test.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+using namespace testdata;
+
+// Ours gives what theirs does, in relation to the level of each 20 ms.
+void compare(const Bytes& file, double tolerance, const std::string& what) {
+  auto stream = testdata::Open("opus", file);
+  ASSERT_TRUE(stream) << what;
+  const Samples ours = ReadAll(**stream, 1 << 24);
+  EXPECT_FALSE(ours.err) << what << ": " << ours.err.text();
+  // For one channel it would mix stereo packets in another way than all other decoders.
+  const auto theirs = FFmpegReads(".opus", file,
+                                  {"-request_sample_fmt", "flt", "-c:a", "libopus",
+                                   "-apply_phase_inv", ours.info.Channels == 2 ? "1" : "0"});
+  ASSERT_EQ(ours.samples.size(), theirs.size()) << what;
+  for (size_t from = 0; from < theirs.size(); from += 960) {
+    const size_t to = std::min(theirs.size(), from + 960);
+    float level = 1;
+    for (size_t i = from; i < to; i++) level = std::max(level, std::abs(theirs[i]));
+    for (size_t i = from; i < to; i++)
+      ASSERT_NEAR(ours.samples[i], theirs[i], tolerance * level) << what << ", sample " << i;
+  }
+}
+
+// A file of random packets of the configurations `first` to `last`, each a few times in a row.
+Bytes madeUp(int channels, int first, int last, size_t least, size_t most) {
+  std::mt19937 random(uint32_t(first + 1));
+  ogg::PageWriter pages(1);
+  base::ByteWriter head, tags;
+  head.text("OpusHead").le<uint8_t>(1).le<uint8_t>(uint8_t(channels)).le<uint16_t>(0);
+  head.le<uint32_t>(48000).le<uint16_t>(0).le<uint8_t>(0);
+  tags.text("OpusTags").le<uint32_t>(0).le<uint32_t>(0);
+  pages.Add(head.bytes, 0, true, false);
+  pages.Add(tags.bytes, 0, true, false);
+  int64_t granule = 0;
+  for (int config = first; config <= last; config++) {
+    for (int i = 0; i < 12; i++) {
+      Bytes packet(least + random() % (most - least));
+      for (uint8_t& byte : packet) byte = uint8_t(random());
+      packet[0] = uint8_t(config << 3 | (i >= 4 && i < 8) << 2);
+      granule += ParsePacket(packet)->Samples();
+      pages.Add(packet, granule, false, config == last && i == 11);
+    }
+  }
+  return pages.Bytes();
+}
+
+TEST(OpusPeer, MadeUpPacketsSoundTheSame) {
+  if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
+  init();
+  for (int channels : {1, 2}) {
+    // So short that no redundant frame can follow: libopus treats some of these in another way
+    // since its version 1.4.
+    compare(madeUp(channels, 0, 11, 8, 20), 1e-6, "SILK");
+    compare(madeUp(channels, 12, 15, 100, 400), 1e-4, "hybrid");
+    compare(madeUp(channels, 16, 31, 100, 400), 1e-4, "CELT");
+  }
+}
+
+TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
+  if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
+  init();
+  const std::string path = testing::TempDir() + fmt::format("morvane{}.opus", getpid());
+  // Speech, a tone in noise, and speech again: the encoder changes its mode at both borders.
+  auto program = base::Process::start(
+      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
+       "flite=text='The quick brown fox.',aresample=48000,asplit[a][b];"
+       "sine=500:duration=1.5:sample_rate=48000[s];anoisesrc=48000:0.1:pink:duration=1.5[n];"
+       "[s][n]amix[m];[a][m][b]concat=3:0:1",
+       "-c:a", "libopus", "-b:a", "24k", path},
+      ".", 2);
+  if (!program || *(*program)->wait() != 0) GTEST_SKIP() << "this ffmpeg doesn't speak";
+  auto source = FileSource::Open(path);
+  ASSERT_TRUE(source);
+  const Bytes file = *ReadRest(**source, 1 << 24, Err("too big"));
+  unlink(path.c_str());
+
+  int seen[3] = {};
+  const auto links = opus::Open(file);
+  for (const Bytes& packet : (*links)[0].Packets) seen[int(ParsePacket(packet)->Mode)]++;
+  EXPECT_TRUE(seen[0] && seen[1] && seen[2]) << seen[0] << " " << seen[1] << " " << seen[2];
+  compare(file, 1e-4, "speech and music");
+}
+
+}  // namespace
+}  // namespace zoruduzo::opus
