@@ -47,5 +47,7 @@ class Codecs:
         writing = self.time(*ffmpeg, "-i", self.sound, *arguments.split(), "-threads", "1", theirs)
         if action == "write":
             return self.time(self.transcode, *options.split(), self.sound, ours), writing
+        # Of the two decoders for Opus, ffmpeg takes the slower one unless it is told.
+        decoder = ["-c:a", "libopus"] if extension == ".opus" else []
         return (self.time(self.transcode, *options.split(), theirs),
-                self.time(*ffmpeg, "-i", theirs, "-f", "null", "-"))
+                self.time(*ffmpeg, *decoder, "-i", theirs, "-f", "null", "-"))

@@ -15,7 +15,8 @@
   each(flac)          \
   each(alac)          \
   each(wavpack)       \
-  each(mp3)
+  each(mp3)           \
+  each(opus)
 // clang-format on
 
 #define DECLARE(format)        \
