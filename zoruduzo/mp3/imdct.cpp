@@ -180,7 +180,7 @@ void Imdct::l3ImdctGr(const Channel& left, const Channel& right, Subbands& out) 
   }
 }
 
-void l3Antialias(float* lines, int boundaries) {
+void l3Antialias(float* lines, int boundaries, Mixing mixing) {
   struct Factors {
     float cs[8], ca[8];
     Factors() {
@@ -192,10 +192,11 @@ void l3Antialias(float* lines, int boundaries) {
     }
   };
   static const Factors factors;
+  const float sign = mixing == Mixing::undo ? 1 : -1;
   for (int b = 1; b <= boundaries; b++)
     for (int i = 0; i < 8; i += 4) {
       float *below = lines + 18 * b - 4 - i, *above = lines + 18 * b + i;
-      const Floats cs = load(factors.cs + i), ca = load(factors.ca + i), d = load(above);
+      const Floats cs = load(factors.cs + i), ca = load(factors.ca + i) * sign, d = load(above);
       const Floats last = load(below), u = __builtin_shufflevector(last, last, 3, 2, 1, 0);
       const Floats mixed = u * cs + d * ca;
       store(below, __builtin_shufflevector(mixed, mixed, 3, 2, 1, 0));

@@ -26,7 +26,9 @@ class Imdct {
   Overlap mdctOverlap_[16];
 };
 
-// Undoes the encoder's mixing of neighbouring subbands, at their first `boundaries`.
-void l3Antialias(float* lines, int boundaries);
+// Encoders mix the lines of neighbouring subbands, which hides what the filters let through, and
+// decoders undo that. Both do it at the first `boundaries`.
+enum class Mixing { apply, undo };
+void l3Antialias(float* lines, int boundaries, Mixing mixing);
 
 }  // namespace zoruduzo::mp3

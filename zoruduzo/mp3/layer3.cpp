@@ -387,7 +387,7 @@ void Layer3::Decode(int granule, Subbands& out) {
   for (int c = 0; c < channels; c++) {
     const GrInfo& gr = grs[c];
     if (gr.nShortSfb) l3Reorder(lines[c], gr);
-    l3Antialias(lines[c], !gr.nShortSfb ? 31 : gr.mixedBlockFlag ? 1 : 0);
+    l3Antialias(lines[c], !gr.nShortSfb ? 31 : gr.mixedBlockFlag ? 1 : 0, Mixing::undo);
     const Window others = gr.blockType == 2   ? Window::brief
                           : gr.blockType == 3 ? Window::stop
                                               : Window::normal;

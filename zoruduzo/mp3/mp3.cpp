@@ -1,5 +1,6 @@
 #include "zoruduzo/mp3/mp3.h"
 
+#include "zoruduzo/mp3/encoder.h"
 #include "zoruduzo/mp3/reader.h"
 
 namespace zoruduzo::mp3 {
@@ -11,7 +12,8 @@ void init() {
                     .MIME = "audio/mpeg",
                     .Magic = {"ID3", "\xFF\xFB", "\xFF\xFA", "\xFF\xF3", "\xFF\xF2", "\xFF\xE3",
                               "\xFF\xE2", "\xFF\xFD", "\xFF\xFC", "\xFF\xF5", "\xFF\xF4"},
-                    .Decode = Decode});
+                    .Decode = Decode,
+                    .Encode = Encode});
 }
 
 }  // namespace zoruduzo::mp3

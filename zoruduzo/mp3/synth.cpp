@@ -121,9 +121,9 @@ void Synth::synthGranule(const Subbands& in, int slots, int channels, int16_t* o
   const Tables& t = tables();
   for (int i = 0; i < 2 * slots; i += 4) {
     Floats bands[32], c[32];
-    for (int k = 0; k < 32; k++) bands[k] = load(&in.at[k][0][i]);
+    for (int k = 0; k < 32; k++) bands[k] = load(in.at[k][0] + i);
     dctII<32>(bands, c, 1, t.secant);
-    for (int k = 0; k < 32; k++) store(&qmfState_[k][15][i], c[k]);
+    for (int k = 0; k < 32; k++) store(qmfState_[k][15] + i, c[k]);
   }
   if (channels == 1)
     synth<1>(qmfState_[0][0], slots, out, t);

@@ -1,0 +1,29 @@
+// How the numbers of a granule are coded: which codes for which lines, and what they cost.
+#pragma once
+
+#include "base/bits.h"
+#include "zoruduzo/mp3/psy.h"
+
+namespace zoruduzo::mp3 {
+
+// The fields of the side information. First come pairs in three regions, each with a table, then
+// fours of 0 and 1, then only zeros.
+struct Coding {
+  int bigValues = 0, count1 = 0;  // pairs, fours
+  int count1Tab = 0;
+  std::array<int, 3> table = {};
+  int region0 = 0, region1 = 0;  // bands in the first two regions, less 1
+  int bits3 = 0;                 // all of these codes together
+
+  int big() const { return 2 * bigValues; }  // the lines in pairs
+};
+
+// The cheapest way to code 576 numbers from 0 to 8206: with `full` of all ways to choose the
+// regions, else with the usual regions.
+Coding plan(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full);
+
+// Writes numbers by their plan. `neg` tells which ones are negative.
+void writeValues(base::HighBitWriter& bw, std::span<const int32_t, 576> ix,
+                 std::span<const bool, 576> neg, const Coding& cd, const Bounds& bounds);
+
+}  // namespace zoruduzo::mp3

@@ -1,0 +1,239 @@
+// Lines are rounded after their power of 3/4 is taken, so loud ones get larger steps. One gain sets
+// the steps of all bands, and a scalefactor makes those of its band finer.
+//
+// First comes the finest gain whose bits fit. Where noise can still be heard, the bands that have
+// it get finer steps, and all others pay for it with a coarser gain, again and again: the best of
+// these tries counts. Where none can be heard, the gain grows as long as that stays so.
+//
+// Steps are powers of 2^(1/4), and so are the factors of a try: every power is taken once, when the
+// granule comes. A sum runs over four lines at a time.
+
+#include "zoruduzo/mp3/quant.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "zoruduzo/mp3/tables.h"
+
+namespace zoruduzo::mp3 {
+namespace {
+
+constexpr double reserveUse = 0.6;
+constexpr double kRounding = 0.4054;  // numbers are rounded down more often than up
+constexpr int kMostNumber = 8206, kMostBits = 4095, kMostGain = 255, kRounds = 24;
+constexpr int kMostLow = 15, kMostHigh = 7,
+              kLow = 11;  // scalefactors of the first bands, and others
+
+typedef double Doubles __attribute__((vector_size(32), aligned(8)));
+typedef int32_t Ints __attribute__((vector_size(16), aligned(4)));
+
+struct Tables {
+  static constexpr int kLeast = -192, kMost = 128;      // exponents of 2^(1/4)
+  double step[kMost - kLeast], factor[kMost - kLeast];  // 2^(e/4), and what its numbers are made by
+  double power43[kMostNumber + 1];
+
+  Tables() {
+    for (int e = kLeast; e < kMost; e++) {
+      step[e - kLeast] = std::exp2(e / 4.0);
+      factor[e - kLeast] = std::exp2(e * -3 / 16.0);
+    }
+    for (int i = 0; i <= kMostNumber; i++) power43[i] = std::pow(i, 4.0 / 3);
+  }
+};
+const Tables& tables() {
+  static const Tables tables;
+  return tables;
+}
+
+bool audible(const Thresholds& d) {
+  return std::ranges::any_of(d, [](double v) { return v > 1; });
+}
+
+}  // namespace
+
+Part2 part2Bits(const std::array<int, kBands - 1>& sf) {
+  const int low = *std::max_element(sf.begin(), sf.begin() + kLow);
+  const int high = *std::max_element(sf.begin() + kLow, sf.end());
+  Part2 best;
+  for (int c = 0; c < 16; c++) {
+    const int bits = kLow * slenTable[c][0] + (kBands - 1 - kLow) * slenTable[c][1];
+    if (low < 1 << slenTable[c][0] && high < 1 << slenTable[c][1] && bits < best.bits)
+      best = {c, bits};
+  }
+  return best;
+}
+
+Spectrum::Spectrum(std::span<const float, 576> xr, const Bounds& bounds, bool ms)
+    : bounds_(bounds), ms_(ms ? 2 : 0) {
+  std::ranges::copy(xr, xr_.begin());
+  for (int i = 0; i < 576; i++) {
+    const double a = std::abs(xr[i]);
+    power_[i] = std::sqrt(a * std::sqrt(a));
+  }
+  static const double largest = std::pow(kMostNumber - 0.5, 4.0 / 3);
+  for (int b = 0; b < kBands; b++) {
+    most_[b] = *std::max_element(&power_[bounds[b]], &power_[bounds[b + 1]]);
+    if (most_[b] > 0)
+      least_[b] = int(std::ceil(std::log2(std::pow(most_[b], 4.0 / 3) / largest) * 4 + 150)) + ms_;
+  }
+}
+
+// The step of a band, as an exponent of 2^(1/4).
+int Spectrum::stepExp(int gg, const Scalefactors& sf, int band) const {
+  return gg - 150 - ms_ - (band < kBands - 1 ? 2 * sf[band] : 0);
+}
+
+void Spectrum::quantize(int gg, const Scalefactors& sf, Numbers& ix) const {
+  const Tables& t = tables();
+  for (int b = 0; b < kBands; b++) {
+    const double factor = t.factor[stepExp(gg, sf, b) - Tables::kLeast];
+    const int from = bounds_[b], to = bounds_[b + 1];
+    if (most_[b] * factor + kRounding < 1) {
+      std::fill(&ix[from], &ix[to], 0);
+      continue;
+    }
+    // The last four may reach into the next band, which comes after.
+    for (int i = from; i < to; i += 4) {
+      Doubles x;
+      std::memcpy(&x, &power_[i], sizeof x);
+      const Ints rounded = __builtin_convertvector(x * factor + kRounding, Ints);
+      std::memcpy(&ix[i], &rounded, sizeof rounded);
+    }
+  }
+}
+
+// The noise of each band against what is allowed.
+Thresholds Spectrum::distortion(const Numbers& ix, int gg, const Scalefactors& sf,
+                                const Thresholds& thr) const {
+  const Tables& t = tables();
+  Thresholds d;
+  for (int b = 0; b < kBands; b++) {
+    const double step = t.step[stepExp(gg, sf, b) - Tables::kLeast];
+    double noise[2] = {};
+    for (int i = bounds_[b]; i < bounds_[b + 1]; i += 2)
+      for (int k = 0; k < 2; k++) {
+        const double off = std::abs(xr_[i + k]) - t.power43[ix[i + k]] * step;
+        noise[k] += off * off;
+      }
+    d[b] = (noise[0] + noise[1]) / ((bounds_[b + 1] - bounds_[b]) * thr[b]);
+  }
+  return d;
+}
+
+// How much noise can be heard in all.
+double Spectrum::over(const Thresholds& d) const {
+  double sum = 0;
+  for (int b = 0; b < kBands; b++)
+    if (d[b] > 1) sum += (bounds_[b + 1] - bounds_[b]) * std::log2(d[b]);
+  return sum;
+}
+
+int Spectrum::bitsAt(int gg, const Scalefactors& sf, Numbers& ix) const {
+  quantize(gg, sf, ix);
+  return plan(std::span(ix).first<576>(), bounds_, false).bits3;
+}
+
+// The smallest gain that keeps all numbers in range.
+int Spectrum::leastGain(const Scalefactors& sf) const {
+  int least = 0;
+  for (int b = 0; b < kBands; b++)
+    if (most_[b] > 0) least = std::max(least, least_[b] + (b < kBands - 1 ? 2 * sf[b] : 0));
+  return std::min(least, kMostGain);
+}
+
+int Spectrum::finest(const Scalefactors& sf, int budget, Numbers& ix) const {
+  budget -= part2Bits(sf).bits;
+  int lo = leastGain(sf), hi = kMostGain;
+  while (lo < hi) {
+    const int mid = (lo + hi) / 2;
+    if (bitsAt(mid, sf, ix) > budget)
+      lo = mid + 1;
+    else
+      hi = mid;
+  }
+  return lo;
+}
+
+void Spectrum::settle(GranuleResult& g, int gg, const Scalefactors& sf) const {
+  g.gg = gg;
+  g.sf = sf;
+  quantize(gg, sf, g.ix);
+  for (int i = 0; i < 576; i++) g.neg[i] = xr_[i] < 0;
+  const Part2 part2 = part2Bits(sf);
+  g.compress = part2.compress;
+  g.part2 = part2.bits;
+  g.cd = plan(std::span(g.ix).first<576>(), bounds_, true);
+}
+
+GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
+  budget = std::min(budget, kMostBits);
+  GranuleResult g;
+  Scalefactors sf = {};
+  if (std::ranges::all_of(most_, [](double v) { return v == 0; })) {
+    settle(g, 0, sf);
+    g.masked = true;
+    return g;
+  }
+
+  Numbers& ix = g.ix;
+  int gg = finest(sf, budget, ix);
+  quantize(gg, sf, ix);
+  Thresholds d = distortion(ix, gg, sf, thr);
+  if (!audible(d)) {
+    for (int hi = kMostGain; gg < hi;) {
+      const int mid = (gg + hi + 1) / 2;
+      quantize(mid, sf, ix);
+      if (audible(distortion(ix, mid, sf, thr)))
+        hi = mid - 1;
+      else
+        gg = mid;
+    }
+    settle(g, gg, sf);
+    g.masked = true;
+    return g;
+  }
+
+  double best = over(d);
+  Scalefactors bestSf = sf;
+  int bestGain = gg;
+  for (int round = 0; round < kRounds && audible(d); round++) {
+    const Scalefactors before = sf;
+    for (int b = 0; b < kBands - 1; b++)
+      if (d[b] > 1) sf[b] = std::min(sf[b] + 1, b < kLow ? kMostLow : kMostHigh);
+    if (sf == before) break;
+    gg = finest(sf, budget, ix);
+    quantize(gg, sf, ix);
+    d = distortion(ix, gg, sf, thr);
+    if (const double score = over(d); score < best) {
+      best = score;
+      bestSf = sf;
+      bestGain = gg;
+    }
+  }
+  settle(g, bestGain, bestSf);
+  g.masked = best == 0;
+  return g;
+}
+
+Granules<GranuleResult> codeFrame(const Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
+                                  const Granules<double>& pe, int channels, int capBytes,
+                                  int reserve) {
+  auto weight = [&](int gr, int c) { return std::max(pe[gr][c], 20.0); };
+  double wsum = 0;
+  for (int gr = 0; gr < 2; gr++)
+    for (int c = 0; c < channels; c++) wsum += weight(gr, c);
+
+  Granules<GranuleResult> results;
+  int remaining = int(reserve * 8 * reserveUse) + capBytes * 8;
+  for (int gr = 0; gr < 2; gr++)
+    for (int c = 0; c < channels; c++) {
+      const double w = weight(gr, c);
+      results[gr][c] = spec[gr][c].codeGranule(thr[gr][c], int(remaining * w / wsum));
+      remaining -= results[gr][c].part23();
+      wsum -= w;
+    }
+  return results;
+}
+
+}  // namespace zoruduzo::mp3
