@@ -16,6 +16,7 @@
   each(alac)          \
   each(wavpack)       \
   each(mp3)           \
+  each(vorbis)        \
   each(opus)
 // clang-format on
 

@@ -1,0 +1,16 @@
+#include "zoruduzo/vorbis/vorbis.h"
+
+#include "zoruduzo/vorbis/stream.h"
+
+namespace zoruduzo::vorbis {
+
+void init() {
+  format::Register({.Name = "ogg",
+                    .Description = "Ogg Vorbis",
+                    .Extensions = {".ogg", ".oga"},
+                    .MIME = "audio/ogg",
+                    .Magic = {"OggS"},
+                    .Decode = Decode});
+}
+
+}  // namespace zoruduzo::vorbis
