@@ -25,7 +25,9 @@ namespace {
 using base::Err;
 using base::errorf;
 
-constexpr size_t kStep = 16;  // divides all sizes: a loop of so many runs on vectors
+// Four values at once, anywhere in memory. All sizes are multiples of that.
+typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
+Floats& four(float* p) { return *reinterpret_cast<Floats*>(p); }
 
 Err checkHeader(Packet b, uint8_t kind, std::string_view what) {
   if (b.size() >= 7 && b[0] == kind && base::textof(b.subspan(1, 6)) == "vorbis") return {};
@@ -36,24 +38,24 @@ Err checkHeader(Packet b, uint8_t kind, std::string_view what) {
 }
 
 // Channels that are alike are coded as the louder one and the difference.
-void uncouple(float* __restrict m, float* __restrict a, size_t n) {
-  for (size_t from = 0; from < n; from += kStep)
-    for (size_t i = from; i < from + kStep; i++) {
-      const float big = m[i], small = a[i];
-      const float other = (big > 0) == (small > 0) ? big - small : big + small;
-      m[i] = small > 0 ? big : other;
-      a[i] = small > 0 ? other : big;
-    }
+void uncouple(float* magnitude, float* angle, size_t n) {
+  for (size_t i = 0; i < n; i += 4) {
+    const Floats m = four(magnitude + i), a = four(angle + i), size = a > 0 ? a : -a;
+    const Floats other = m > 0 ? m - size : m + size;
+    four(magnitude + i) = a > 0 ? m : other;
+    four(angle + i) = a > 0 ? other : m;
+  }
 }
 
-void multiply(float* __restrict v, const float* __restrict by, size_t n) {
-  for (size_t from = 0; from < n; from += kStep)
-    for (size_t i = from; i < from + kStep; i++) v[i] *= by[i];
+void multiply(float* v, float* by, size_t n) {
+  for (size_t i = 0; i < n; i += 4) four(v + i) *= four(by + i);
 }
 
 void silenceWrong(float* v, size_t n) {
-  for (size_t from = 0; from < n; from += kStep)
-    for (size_t i = from; i < from + kStep; i++) v[i] = std::abs(v[i]) <= FLT_MAX ? v[i] : 0;
+  for (size_t i = 0; i < n; i += 4) {
+    Floats& x = four(v + i);
+    x = x >= -FLT_MAX && x <= FLT_MAX ? x : Floats{};
+  }
 }
 
 }  // namespace

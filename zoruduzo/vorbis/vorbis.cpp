@@ -1,5 +1,6 @@
 #include "zoruduzo/vorbis/vorbis.h"
 
+#include "zoruduzo/vorbis/encoder.h"
 #include "zoruduzo/vorbis/stream.h"
 
 namespace zoruduzo::vorbis {
@@ -10,7 +11,8 @@ void init() {
                     .Extensions = {".ogg", ".oga"},
                     .MIME = "audio/ogg",
                     .Magic = {"OggS"},
-                    .Decode = Decode});
+                    .Decode = Decode,
+                    .Encode = Encode});
 }
 
 }  // namespace zoruduzo::vorbis
