@@ -69,6 +69,37 @@ static std::vector<uint8_t> mod() {
   return file;
 }
 
+// 32 channels of an Impulse Tracker module, with vibrato or slides in each row.
+static std::vector<uint8_t> it() {
+  constexpr size_t kSample = 0x100, kSound = 0x200, kLength = 20000, kPattern = 0x10000;
+  ByteWriter file;
+  file.text("IMPM");
+  file.bytes.resize(32);
+  for (uint16_t word : {2, 0, 1, 1, 0x214, 0x214, 9, 0}) file.le<uint16_t>(word);
+  file.add(std::array<uint8_t, 5>{128, 30, 6, 125, 128});
+  file.bytes.resize(64);
+  for (int i = 0; i < 64; i++) file.bytes.push_back(uint8_t(i));
+  file.bytes.resize(192, 64);
+  file.le<uint16_t>(0).le<uint32_t>(kSample).le<uint32_t>(kPattern);
+  file.bytes.resize(kSample + 17);
+  file.add(std::array<uint8_t, 3>{64, 0x13, 64});
+  file.bytes.resize(kSample + 46);
+  file.le<uint16_t>(1).le<uint32_t>(kLength).le<uint32_t>(100).le<uint32_t>(kLength);
+  file.le<uint32_t>(22050).le<uint32_t>(0).le<uint32_t>(0).le<uint32_t>(kSound);
+  file.bytes.resize(kSound);
+  for (uint32_t i = 0; i < kLength; i++) file.le<uint16_t>(uint16_t(i * i / 64));
+  file.bytes.resize(kPattern);
+  file.le<uint16_t>(64 * (32 * 6 + 1)).le<uint16_t>(64).le<uint32_t>(0);
+  for (int row = 0; row < 64; row++) {
+    for (int channel = 0; channel < 32; channel++)
+      file.add(std::array<uint8_t, 6>{uint8_t(0x81 + channel), 11,
+                                      uint8_t(45 + (row + channel) % 24), 1,
+                                      uint8_t(channel % 2 ? 8 : 5), 0x24});
+    file.bytes.push_back(0);
+  }
+  return file.bytes;
+}
+
 static void ready() {
   [[maybe_unused]] static const bool once = (zoruduzo::init(), zerovura::init(), true);
 }
@@ -88,6 +119,7 @@ static void play(benchmark::State& state, const char* name, std::vector<uint8_t>
 BENCHMARK_CAPTURE(play, fc, "fc", fc());
 BENCHMARK_CAPTURE(play, hvl, "hvl", hvl());
 BENCHMARK_CAPTURE(play, mod, "mod", mod());
+BENCHMARK_CAPTURE(play, it, "it", it());
 
 static void openmod(benchmark::State& state) {
   ready();
