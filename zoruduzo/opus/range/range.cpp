@@ -121,7 +121,7 @@ void ecEnc::flushWindow() {
 }
 
 void ecEnc::bits(uint32_t fl, int n) {
-  if (nendBits + n > 32) flushWindow();
+  if (nendBits + n >= 32) flushWindow();
   endWindow |= fl << nendBits;
   nendBits += n;
   nbitsTot += n;
