@@ -10,7 +10,7 @@
 // Copies share one immutable record, so an Err can go to any task.
 #pragma once
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include <memory>
 #include <optional>

@@ -24,13 +24,21 @@ endfunction()
 # kernel starts once in a process. USES names what the tests need beside the folder.
 # They find the file or folder at `path` by the macro TESTDATA.
 #
+# Their speed is not tested, so they are compiled quickly: with a precompiled header,
+# and little optimisation. The folders that they test are the program's own.
+#
 # A name_peer_test.cpp compares with a program of others and gets the label `peer`.
 function(tests folder)
+  if(NOT TESTS)  # there is nothing to build them with
+    return()
+  endif()
   cmake_parse_arguments(ARG "" "DATA" "USES" ${ARGN})
   foreach(file ${ARG_UNPARSED_ARGUMENTS})
     get_filename_component(test ${file} NAME_WE)
     set(test ${folder}_${test})
     program(${test} SOURCES ${file} USES ${folder} ${ARG_USES} GTest::gtest_main)
+    target_link_libraries(${test} PRIVATE test_options)
+    target_precompile_headers(${test} REUSE_FROM test_headers)
     if(ARG_DATA)
       get_filename_component(path ${ARG_DATA} ABSOLUTE)
       target_compile_definitions(${test} PRIVATE TESTDATA="${path}")
@@ -42,6 +50,16 @@ function(tests folder)
     endif()
   endforeach()
 endfunction()
+
+if(TESTS)
+  add_library(test_options INTERFACE)
+  target_compile_options(test_options INTERFACE $<$<CONFIG:Release>:-Og>)
+  add_library(test_headers OBJECT ${CMAKE_CURRENT_LIST_DIR}/test_headers.cpp)
+  target_link_libraries(test_headers PRIVATE test_options fmt::fmt GTest::gtest Threads::Threads)
+  set_target_properties(test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+  target_compile_options(test_headers PRIVATE -fPIE)  # as programs are
+  target_precompile_headers(test_headers PRIVATE ${CMAKE_CURRENT_LIST_DIR}/test_headers.h)
+endif()
 
 # program(name SOURCES files... USES folders and libraries...)
 function(program name)

@@ -43,8 +43,10 @@ function(guest_program name)
     DEPENDS guest_lib ${objects} ${GUEST_LIB} ${guest_dir}/lib/guest.ld ${guest_dir}/check.py VERBATIM)
 endfunction()
 
-# guest_programs(target): the host's program `target` loads those of tests/guest.
+# guest_programs(target): the host's program `target`, a test, loads those of tests/guest.
 function(guest_programs target)
-  add_dependencies(${target} guest_tests)
-  target_compile_definitions(${target} PRIVATE GUEST_PROGRAMS="${CMAKE_BINARY_DIR}/tests/guest")
+  if(TESTS)
+    add_dependencies(${target} guest_tests)
+    target_compile_definitions(${target} PRIVATE GUEST_PROGRAMS="${CMAKE_BINARY_DIR}/tests/guest")
+  endif()
 endfunction()

@@ -9,7 +9,7 @@
 // value, with its text in up->Errstr, and is raised once, at the outer call.
 #pragma once
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include <functional>
 #include <string>

@@ -25,6 +25,8 @@
 
 #include "pkg/kern/mntrpc.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <bit>
 #include <deque>

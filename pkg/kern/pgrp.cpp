@@ -8,6 +8,8 @@
 
 #include "pkg/kern/pgrp.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
