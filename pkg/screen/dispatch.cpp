@@ -11,7 +11,7 @@ namespace screen {
 void screen::handle(const runtime::RawInput& record) {
   const Time now = std::chrono::steady_clock::now();
   std::lock_guard lock(inmu);
-  if (record.Kind == runtime::RawRemote) return remoteinput(record.Remote(), now);
+  if (record.Kind == runtime::RawRemote) return tv.input(record.Remote(), now);
   std::optional<Event> made = FromRaw(record);
   if (!made) return;
   Event& e = *made;

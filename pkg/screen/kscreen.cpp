@@ -123,23 +123,9 @@ float screen::factor(float density) const {
   return opts.Scale == 0 ? 1 : opts.Scale == 1 ? density : float(opts.Scale);
 }
 
-Rectangle screen::tvsafe() const {
-  const auto [pw, ph, density] = d.metrics();
-  const Rectangle window = draw::Rect(0, 0, pw, ph);
-  Rectangle area = d.insets().safe;
-  return draw::Rectclip(&area, window) ? area : window;
-}
-
-Rectangle screen::tvarea() const {
-  Rectangle area = tvsafe();
-  if (area.Min.Y < tvkbdtop && tvkbdtop < area.Max.Y)
-    area.Max.Y = tvkbdtop - std::min<int64_t>((area.Max.Y - tvkbdtop) / 8, 16);
-  return area;
-}
-
 float screen::fbscale() {
   if (!d.tv() || ch.vsize == ScreenFit || ch.ext.disp.ID) return factor(d.metrics().density);
-  const Rectangle area = tvarea();
+  const Rectangle area = tv.area();
   if (ch.vsize.X <= 0 || ch.vsize.Y <= 0 || draw::Dx(area) <= 0 || draw::Dy(area) <= 0) return 1;
   return float(std::min(double(draw::Dx(area)) / double(ch.vsize.X),
                         double(draw::Dy(area)) / double(ch.vsize.Y)));

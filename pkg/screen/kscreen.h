@@ -14,13 +14,11 @@
 #include "pkg/screen/island.h"
 #include "pkg/screen/layout.h"
 #include "pkg/screen/painter.h"
-#include "pkg/screen/remote.h"
 #include "pkg/screen/size.h"
 #include "pkg/screen/sticky.h"
+#include "pkg/screen/television.h"
 #include "pkg/screen/timers.h"
 #include "pkg/screen/touch.h"
-#include "pkg/screen/tvkeyboard.h"
-#include "pkg/screen/tvmenu.h"
 #include "pkg/screen/viewport.h"
 
 namespace screen {
@@ -114,14 +112,9 @@ struct screen {
   struct chrome ch;
   Rectangle asked;       // the size that the kernel was last asked for
   touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
-  std::optional<remotemachine> rm;  // since the first use of the remote control
-  std::optional<tvmenu> tvm;        // the television's menu and keyboard, while they are open
-  bool menuchanged = false;         // and is to be painted
-  std::optional<tvkeyboard> tvk;
-  int64_t tvkbdtop = 0;      // the keyboard's upper edge, 0 without it
-  std::optional<Vec> swipe;  // where the remote's finger was when it last moved a highlight
+  television tv{*this};
   Timer repeat{inmu}, ring{inmu}, anim{inmu}, fling{inmu};  // a key, the ring, the pill, the view
-  Timer touchtimer{inmu}, remotetimer{inmu};                // what gestures and buttons become
+  Timer touchtimer{inmu};                                   // what gestures become
 
   std::mutex mu;  // guards these
   softscreen fb;
@@ -137,8 +130,6 @@ struct screen {
   float factor(float density) const;     // window pixels in a kernel pixel, by the scale setting
   float fbscale();                       // the same as it is shown
   Point virtualsize(Point asked) const;  // a television's is never the window's
-  Rectangle tvsafe() const;              // a television's safe area, and
-  Rectangle tvarea() const;              // its part above the keyboard
   Rectangle kernelsize();                // takes mu: fbr
   void resized();                        // takes inmu: lays out anew
   void place();                          // takes inmu: the kernel's surface and the chrome
@@ -210,31 +201,6 @@ struct screen {
   void padstart();       // the pointer begins in the middle
   void padfollow();      // keeps it in sight
 
-  // ---- tv.cpp: the remote control ----
-  void remoteinput(const runtime::RemoteEvent& event, Time now);
-  remotemachine& remote();
-  void remoteactions(const std::vector<remoteaction>& actions, Time now);
-  void remoteact(const remoteaction& action, Time now);
-  void remotewarp(double x, double y);  // the kernel has moved the pointer
-  void showpointer(double x, double y);
-  void drawbadge();
-  std::vector<runtime::RemoteButton> swipes(const runtime::RemoteEvent& event, double unit);
-
-  // ---- tvkeyboard.cpp ----
-  void opentvkbd();
-  void closetvkbd();
-  Rectangle tvkbdrect() const;
-  void drawtvkbd();
-  void kbdremote(const runtime::RemoteEvent& event, Time now);
-  void tvkpress(Time now);  // the highlighted key
-
-  // ---- tvmenu.cpp ----
-  void openmenu();
-  void drawmenu();   // soon, on the queue's task:
-  void paintmenu();  // takes inmu
-  void menuremote(const runtime::RemoteEvent& event);
-  void menuact(tvaction action);
-
   // ---- external.cpp ----
   bool extupdate(bool chrome);          // finds the external display; true: it changed
   Rectangle extkernelrect();            // the kernel's screen on it
@@ -256,8 +222,6 @@ struct screen {
 
 // The ring's picture; `frac` of it is full.
 RGBA renderring(float frac, float density);
-// The number of the mouse button that a television's pointer presses, or holds.
-RGBA renderbadge(uint8_t button, bool latched, float density);
 // What a device shows whose screen is elsewhere.
 void drawtrackpad(painter& p, const layout& l);
 

@@ -256,7 +256,7 @@ struct layoutin screen::layoutin() {
   const Display::Metrics m = d.metrics();
   const Display::Insets insets = d.insets();
   struct layoutin in {
-    .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tvarea() : insets.safe,
+    .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tv.area() : insets.safe,
     .keyboard = insets.kbshown, .kb = insets.kb, .fold = d.Fold(),
     .isvirtual = ch.vsize != ScreenFit && !ch.ext.disp.ID, .chrome = haschrome(), .page = ch.page,
   };

@@ -71,7 +71,7 @@ std::optional<Vec> screen::warpto(double x, double y) {
     return {};
   }
   if (d.tv()) {
-    remotewarp(x, y);
+    tv.warp(x, y);
     return {};
   }
   struct viewport v = viewport();

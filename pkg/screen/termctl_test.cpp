@@ -99,7 +99,7 @@ TEST_F(Television, HasAScreenOfItsOwnSize) {
   EXPECT_FALSE(s.termctlwrite("size 800 600"));
   EXPECT_EQ(s.ch.vsize, (Point{800, 600}));
   EXPECT_EQ(s.fbscale(), 2);
-  s.tvkbdtop = 1000;  // 16 pixels above the keyboard
+  s.tv.keyboardtop = 1000;  // 16 pixels above the keyboard
   EXPECT_EQ(s.fbscale(), float(984.0 / 600));
   EXPECT_FALSE(s.termctlwrite("size fit"));
   EXPECT_EQ(s.ch.vsize, ScreenFullHD);

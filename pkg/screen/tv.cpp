@@ -15,21 +15,23 @@ using namespace runtime;
 
 static constexpr int32_t kBadgeLayer = 2;
 
-void screen::remoteinput(const RemoteEvent& e, Time now) {
-  if (!d.tv()) return;
-  const bool typing = tvk && e.Button != RemotePlayPause && e.Button != RemoteMenu;
-  if ((tvm || typing) && (e.Down || e.Moved)) {
+television::television(screen& s) : s_(s), timer_(s.inmu) {}
+
+void television::input(const RemoteEvent& e, Time now) {
+  if (!s_.d.tv()) return;
+  const bool typing = keyboard && e.Button != RemotePlayPause && e.Button != RemoteMenu;
+  if ((menu || typing) && (e.Down || e.Moved)) {
     // The finger is not the pointer's any more, even when the menu closes under it.
     if (e.Button == RemoteTouch) remote().Remote({RemoteTouch, false, false, 0, 0}, now);
-    return tvm ? menuremote(e) : kbdremote(e, now);
+    return menu ? menuinput(e) : keyboardinput(e, now);
   }
-  if (e.Button == RemoteTouch) swipe.reset();
-  remoteactions(remote().Remote(e, now), now);
+  if (e.Button == RemoteTouch) swipe_.reset();
+  actions(remote().Remote(e, now), now);
 }
 
 // The arrows that a finger's way on the touch surface stands for, one each `unit`.
-std::vector<RemoteButton> screen::swipes(const RemoteEvent& e, double unit) {
-  if (e.Down || !swipe) swipe = Vec{e.X, e.Y};
+std::vector<RemoteButton> television::swipes(const RemoteEvent& e, double unit) {
+  if (e.Down || !swipe_) swipe_ = Vec{e.X, e.Y};
   std::vector<RemoteButton> arrows;
   auto axis = [&](double& from, double to, RemoteButton back, RemoteButton forth) {
     constexpr double most = 100;
@@ -37,41 +39,57 @@ std::vector<RemoteButton> screen::swipes(const RemoteEvent& e, double unit) {
     from += steps * unit;
     arrows.insert(arrows.end(), size_t(std::min(std::abs(steps), most)), steps < 0 ? back : forth);
   };
-  axis(swipe->x, e.X, RemoteLeft, RemoteRight);
-  axis(swipe->y, e.Y, RemoteUp, RemoteDown);
+  axis(swipe_->x, e.X, RemoteLeft, RemoteRight);
+  axis(swipe_->y, e.Y, RemoteUp, RemoteDown);
   return arrows;
+}
+
+// ---- Its screen ----
+
+Rectangle television::safe() const {
+  const auto [pw, ph, density] = s_.d.metrics();
+  const Rectangle window = draw::Rect(0, 0, pw, ph);
+  Rectangle area = s_.d.insets().safe;
+  return draw::Rectclip(&area, window) ? area : window;
+}
+
+Rectangle television::area() const {
+  Rectangle area = safe();
+  if (area.Min.Y < keyboardtop && keyboardtop < area.Max.Y)
+    area.Max.Y = keyboardtop - std::min<int64_t>((area.Max.Y - keyboardtop) / 8, 16);
+  return area;
 }
 
 // ---- The pointer ----
 
-remotemachine& screen::remote() {
-  const Point size = kernelsize().Max;
+remotemachine& television::remote() {
+  const Point size = s_.kernelsize().Max;
   const double w = double(size.X), h = double(size.Y);
-  const double gain = trackpadspeed() * w / double(std::max<int64_t>(1, curlayout().in.pw));
+  const double gain = s_.trackpadspeed() * w / double(std::max<int64_t>(1, s_.curlayout().in.pw));
   if (!rm) {
     rm.emplace(w, h, gain);
-    ch.ext.ptr = {rm->x(), rm->y()};
+    s_.ch.ext.ptr = {rm->x(), rm->y()};
   }
   rm->resize(w, h, gain);
   return *rm;
 }
 
-void screen::remoteactions(const std::vector<remoteaction>& actions, Time now) {
-  for (const remoteaction& a : actions) remoteact(a, now);
+void television::actions(const std::vector<remoteaction>& todo, Time now) {
+  for (const remoteaction& a : todo) act(a, now);
 
-  remotetimer.stop();
+  timer_.stop();
   if (const std::optional<Time> next = rm->Deadline())
-    remotetimer.arm(*next - now, [this](Time now) { remoteactions(rm->Tick(now), now); });
+    timer_.arm(*next - now, [this](Time now) { actions(rm->Tick(now), now); });
 }
 
-void screen::remoteact(const remoteaction& a, Time now) {
+void television::act(const remoteaction& a, Time now) {
   auto mouse = [&](EventType type) {
-    in.mouse({.Type = type,
-              .Timestamp = timestamp(now),
-              .X = float(a.x),
-              .Y = float(a.y),
-              .Button = a.button},
-             1);
+    s_.in.mouse({.Type = type,
+                 .Timestamp = timestamp(now),
+                 .X = float(a.x),
+                 .Y = float(a.y),
+                 .Button = a.button},
+                1);
     showpointer(a.x, a.y);
   };
   switch (a.kind) {
@@ -84,25 +102,25 @@ void screen::remoteact(const remoteaction& a, Time now) {
     case raBadge:
       return drawbadge();
     case raRing:
-      if (a.frac < 0) return hidering();
-      return drawring(viewport().towindow(a.x, a.y), float(a.frac));
+      if (a.frac < 0) return s_.hidering();
+      return s_.drawring(s_.viewport().towindow(a.x, a.y), float(a.frac));
     case raBack:
-      if (tvk) return closetvkbd();
-      if (std::exchange(ch.kbwant, false)) d.host.SetTextInput(false);
+      if (keyboard) return closekeyboard();
+      if (std::exchange(s_.ch.kbwant, false)) s_.d.host.SetTextInput(false);
       return;
     case raMenu:
       return openmenu();
   }
 }
 
-void screen::remotewarp(double x, double y) {
+void television::warp(double x, double y) {
   remote().warp(x, y);
   showpointer(rm->x(), rm->y());
 }
 
-void screen::showpointer(double x, double y) {
-  ch.ext.ptr = {x, y};
-  extcursor();
+void television::showpointer(double x, double y) {
+  s_.ch.ext.ptr = {x, y};
+  s_.extcursor();
   drawbadge();
 }
 
@@ -120,11 +138,11 @@ RGBA renderbadge(uint8_t button, bool latched, float density) {
   return img;
 }
 
-void screen::drawbadge() {
-  if (!d.tv() || !rm || d.Overlaid()) return hide(d.badge, kBadgeLayer);
-  const float density = d.metrics().density;
-  const Vec at = viewport().towindow(rm->x(), rm->y());
-  show(d.badge, renderbadge(rm->active(), rm->latched(), density), kBadgeLayer,
+void television::drawbadge() {
+  if (!s_.d.tv() || !rm || s_.d.Overlaid()) return hide(s_.d.badge, kBadgeLayer);
+  const float density = s_.d.metrics().density;
+  const Vec at = s_.viewport().towindow(rm->x(), rm->y());
+  show(s_.d.badge, renderbadge(rm->active(), rm->latched(), density), kBadgeLayer,
        float(at.x + 14 * density), float(at.y + 14 * density),
        FramebufferVisible | FramebufferLinear);
 }

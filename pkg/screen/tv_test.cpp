@@ -19,7 +19,7 @@ class TvTest : public ScreenTest {
 
   void send(RemoteButton b, bool down, bool moved = false, float x = 0, float y = 0) {
     std::lock_guard lock(s.inmu);
-    s.remoteinput({b, down, moved, x, y}, now);
+    s.tv.input({b, down, moved, x, y}, now);
   }
   void press(RemoteButton b, int times = 1) {
     while (times-- > 0) {
@@ -32,14 +32,14 @@ class TvTest : public ScreenTest {
     {
       std::lock_guard lock(s.inmu);
       now += 500ms;
-      s.remoteactions(s.rm->Tick(now), now);
+      s.tv.actions(s.tv.rm->Tick(now), now);
     }
     send(b, false);
   }
   void openkeyboard() {
     hold(RemoteMenu);
     press(RemoteSelect);
-    ASSERT_TRUE(s.tvk);
+    ASSERT_TRUE(s.tv.keyboard);
   }
   // The mouse calls without their times.
   List mouse() {
@@ -47,7 +47,7 @@ class TvTest : public ScreenTest {
     for (std::string& call : all) call.resize(call.rfind(' '));
     return all;
   }
-  std::string_view key() { return s.tvk->key().label; }
+  std::string_view key() { return s.tv.keyboard->key().label; }
   FramebufferInfo shown(Framebuffer& surface) { return surface.Info(); }
 
   Time now = std::chrono::steady_clock::now();
@@ -88,11 +88,11 @@ TEST_F(TvTest, TheBadgeIsBesideThePointer) {
 TEST_F(TvTest, AReleaseGoesWhereItsPressWent) {
   send(RemoteRight, true);
   hold(RemoteMenu);
-  ASSERT_TRUE(s.tvm);
+  ASSERT_TRUE(s.tv.menu);
   send(RemoteRight, false);
-  EXPECT_FALSE(s.rm->Deadline());  // it repeats no more
+  EXPECT_FALSE(s.tv.rm->Deadline());  // it repeats no more
   press(RemoteMenu);
-  EXPECT_FALSE(s.tvm);
+  EXPECT_FALSE(s.tv.menu);
 
   // The same for a finger that swiped in the menu.
   calls();
@@ -106,28 +106,28 @@ TEST_F(TvTest, AReleaseGoesWhereItsPressWent) {
 
 TEST_F(TvTest, TheMenuOpensAndClosesTheKeyboard) {
   hold(RemoteMenu);
-  EXPECT_EQ(s.tvm->entries(), List{"Keyboard"});
+  EXPECT_EQ(s.tv.menu->entries(), List{"Keyboard"});
   calls();
   EXPECT_EQ(shown(display->menu).DestW, 800);
   press(RemoteDown);
   press(RemotePlayPause);
-  EXPECT_EQ(s.tvm->sel, 0);
+  EXPECT_EQ(s.tv.menu->sel, 0);
   press(RemoteSelect);
-  EXPECT_FALSE(s.tvm);
+  EXPECT_FALSE(s.tv.menu);
   EXPECT_EQ(shown(display->menu).Flags, 0u);
   EXPECT_EQ(shown(display->kbd).DestY, 600 - 368);
   EXPECT_LE(shown(display->fb).DestY + 1080 * s.fbscale(), 600 - 368);
 
   hold(RemoteMenu);
-  EXPECT_EQ(s.tvm->entries(), List{"Hide keyboard"});
+  EXPECT_EQ(s.tv.menu->entries(), List{"Hide keyboard"});
   press(RemoteSelect);
-  EXPECT_FALSE(s.tvk);
+  EXPECT_FALSE(s.tv.keyboard);
   EXPECT_EQ(s.fbscale(), 800.0f / 1920);
   EXPECT_EQ(shown(display->kbd).Flags, 0u);
 
   openkeyboard();
   press(RemoteMenu);  // back
-  EXPECT_FALSE(s.tvk);
+  EXPECT_FALSE(s.tv.keyboard);
 }
 
 // However large the host says that its window is, its thread does not paint the menu.
@@ -163,16 +163,16 @@ TEST_F(TvTest, ASessionEndsOnlyAfterAQuestion) {
   base::Event ended;
   display->current = {"athena", [&] { ended.set(); }};
   hold(RemoteMenu);
-  EXPECT_EQ(s.tvm->entries(), (List{"Keyboard", "Disconnect"}));
+  EXPECT_EQ(s.tv.menu->entries(), (List{"Keyboard", "Disconnect"}));
   press(RemoteUp);  // around the end
   press(RemoteSelect);
-  EXPECT_EQ(s.tvm->title(), "Disconnect from athena?");
-  EXPECT_EQ(s.tvm->entries(), (List{"Disconnect", "Cancel"}));
+  EXPECT_EQ(s.tv.menu->title(), "Disconnect from athena?");
+  EXPECT_EQ(s.tv.menu->entries(), (List{"Disconnect", "Cancel"}));
   press(RemoteMenu);
-  EXPECT_EQ(s.tvm->sel, 1);
-  EXPECT_EQ(s.tvm->title(), "pellago");
+  EXPECT_EQ(s.tv.menu->sel, 1);
+  EXPECT_EQ(s.tv.menu->title(), "pellago");
   press(RemoteSelect, 2);
-  EXPECT_FALSE(s.tvm);  // cancelled
+  EXPECT_FALSE(s.tv.menu);  // cancelled
 
   hold(RemoteMenu);
   press(RemoteDown);
@@ -180,7 +180,7 @@ TEST_F(TvTest, ASessionEndsOnlyAfterAQuestion) {
   press(RemoteLeft);
   press(RemoteSelect);
   ended.wait();
-  EXPECT_FALSE(s.tvm);
+  EXPECT_FALSE(s.tv.menu);
 }
 
 TEST_F(TvTest, TheKeyboardTypes) {
@@ -269,8 +269,8 @@ TEST(Tvkeyboard, StepsGoToTheNearestKey) {
 
 TEST_F(ScreenTest, WithoutATelevisionTheRemoteDoesNothing) {
   std::lock_guard lock(s.inmu);
-  s.remoteinput({RemoteSelect, true, false, 0, 0}, {});
-  EXPECT_FALSE(s.rm);
+  s.tv.input({RemoteSelect, true, false, 0, 0}, {});
+  EXPECT_FALSE(s.tv.rm);
 }
 
 }  // namespace

@@ -188,65 +188,66 @@ RGBA renderkbd(const tvkeyboard& k, sticky ctrl, sticky alt, int64_t w, int64_t 
 
 // ---- On the screen ----
 
-Rectangle screen::tvkbdrect() const {
-  Rectangle r = tvsafe();
-  r.Min.Y = r.Max.Y - topixels(tvkbdHeight, d.metrics().density);
+Rectangle television::keyboardrect() const {
+  Rectangle r = safe();
+  r.Min.Y = r.Max.Y - topixels(tvkbdHeight, s_.d.metrics().density);
   return r;
 }
 
-void screen::drawtvkbd() {
-  if (!tvk) return;
-  const Rectangle r = tvkbdrect();
-  show(d.kbd,
-       renderkbd(*tvk, ch.ctrl.state, ch.alt.state, draw::Dx(r), draw::Dy(r), d.metrics().density),
+void television::drawkeyboard() {
+  if (!keyboard) return;
+  const Rectangle r = keyboardrect();
+  show(s_.d.kbd,
+       renderkbd(*keyboard, s_.ch.ctrl.state, s_.ch.alt.state, draw::Dx(r), draw::Dy(r),
+                 s_.d.metrics().density),
        kKbdLayer, float(r.Min.X), float(r.Min.Y));
 }
 
 // The kernel's screen moves, and what is drawn over it too.
-static void makeroom(screen& s, int64_t top) {
-  s.tvkbdtop = top;
-  s.relayoutlocked();
-  s.extcursor();
-  s.drawbadge();
+void television::makeroom(int64_t top) {
+  keyboardtop = top;
+  s_.relayoutlocked();
+  s_.extcursor();
+  drawbadge();
 }
 
-void screen::opentvkbd() {
-  if (!tvk) tvk.emplace();
-  swipe.reset();
-  makeroom(*this, tvkbdrect().Min.Y);
-  drawtvkbd();
+void television::openkeyboard() {
+  if (!keyboard) keyboard.emplace();
+  swipe_.reset();
+  makeroom(keyboardrect().Min.Y);
+  drawkeyboard();
 }
 
-void screen::closetvkbd() {
-  if (!tvk) return;
-  tvk.reset();
-  hide(d.kbd, kKbdLayer);
-  makeroom(*this, 0);
+void television::closekeyboard() {
+  if (!keyboard) return;
+  keyboard.reset();
+  hide(s_.d.kbd, kKbdLayer);
+  makeroom(0);
 }
 
-void screen::kbdremote(const RemoteEvent& e, Time now) {
+void television::keyboardinput(const RemoteEvent& e, Time now) {
   if (e.Button == RemoteTouch)
-    for (RemoteButton arrow : swipes(e, double(std::max<int64_t>(1, curlayout().in.ph)) / 12))
-      tvk->move(arrow);
+    for (RemoteButton arrow : swipes(e, double(std::max<int64_t>(1, s_.curlayout().in.ph)) / 12))
+      keyboard->move(arrow);
   else if (e.Button == RemoteSelect)
-    tvkpress(now);
+    presskey(now);
   else
-    tvk->move(e.Button);
-  drawtvkbd();
+    keyboard->move(e.Button);
+  drawkeyboard();
 }
 
-void screen::tvkpress(Time now) {
-  const tvkeyact act = tvk->press(now);
+void television::presskey(Time now) {
+  const tvkeyact act = keyboard->press(now);
   if (act.mod) {
-    sticky& state = act.mod == ModLCtrl ? ch.ctrl.state : ch.alt.state;
+    sticky& state = act.mod == ModLCtrl ? s_.ch.ctrl.state : s_.ch.alt.state;
     state = aftertap(state, act.twice);
   } else if (act.key) {
     const barkey key{.key = act.key};
-    barkeydown(key);
-    barkeyup(key);
+    s_.barkeydown(key);
+    s_.barkeyup(key);
   } else if (!act.text.empty()) {
     const Event e{.Type = EventTextInput, .Text = std::string(act.text)};
-    if (!stickykey(e)) in.text(e);
+    if (!s_.stickykey(e)) s_.in.text(e);
   }
 }
 

@@ -98,53 +98,53 @@ RGBA rendermenu(const tvmenu& menu, int64_t pw, int64_t ph, float density) {
 
 // ---- On the screen ----
 
-void screen::openmenu() {
-  const Display::Session session = d.session();
-  tvm.emplace();
-  tvm->items = {{tvk ? "Hide keyboard" : "Keyboard", tvKeyboard}};
+void television::openmenu() {
+  const Display::Session session = s_.d.session();
+  menu.emplace();
+  menu->items = {{keyboard ? "Hide keyboard" : "Keyboard", tvKeyboard}};
   if (session.disconnect)
-    tvm->items.push_back({"Disconnect", tvDisconnect,
-                          fmt::format("Disconnect from {}?", session.host), "Disconnect"});
-  swipe.reset();
+    menu->items.push_back({"Disconnect", tvDisconnect,
+                           fmt::format("Disconnect from {}?", session.host), "Disconnect"});
+  swipe_.reset();
   drawmenu();
 }
 
-void screen::drawmenu() {
-  if (!std::exchange(menuchanged, true)) q.push([this](Kernel&) { paintmenu(); });
+void television::drawmenu() {
+  if (!std::exchange(menuchanged_, true)) s_.q.push([this](Kernel&) { paintmenu(); });
 }
 
-void screen::paintmenu() {
-  std::optional<tvmenu> menu;
+void television::paintmenu() {
+  std::optional<tvmenu> now;
   {
-    std::lock_guard lock(inmu);
-    menuchanged = false;
-    menu = tvm;
+    std::lock_guard lock(s_.inmu);
+    menuchanged_ = false;
+    now = menu;
   }
-  const auto [pw, ph, density] = d.metrics();
-  if (!menu || pw <= 0 || ph <= 0) return;
+  const auto [pw, ph, density] = s_.d.metrics();
+  if (!now || pw <= 0 || ph <= 0) return;
   const int64_t coarse = 1 + (std::max(pw, ph) - 1) / kMenuSide;
-  const RGBA img = rendermenu(*menu, pw / coarse, ph / coarse, density / float(coarse));
-  d.menu.Resize(img.w, img.h);
-  copyrgba(d.menu, img, img.bounds());
+  const RGBA img = rendermenu(*now, pw / coarse, ph / coarse, density / float(coarse));
+  s_.d.menu.Resize(img.w, img.h);
+  copyrgba(s_.d.menu, img, img.bounds());
 
-  std::lock_guard lock(inmu);
-  if (tvm) d.menu.SetPlacement(FramebufferVisible, kMenuLayer, 0, 0, float(pw), float(ph));
+  std::lock_guard lock(s_.inmu);
+  if (menu) s_.d.menu.SetPlacement(FramebufferVisible, kMenuLayer, 0, 0, float(pw), float(ph));
 }
 
-void screen::menuremote(const RemoteEvent& e) {
-  if (e.Button != RemoteTouch) return menuact(tvm->press(e.Button));
-  const double unit = double(std::max<int64_t>(1, curlayout().in.ph)) / 6;
+void television::menuinput(const RemoteEvent& e) {
+  if (e.Button != RemoteTouch) return menuact(menu->press(e.Button));
+  const double unit = double(std::max<int64_t>(1, s_.curlayout().in.ph)) / 6;
   for (RemoteButton arrow : swipes(e, unit))
-    if (arrow == RemoteUp || arrow == RemoteDown) menuact(tvm->press(arrow));
+    if (arrow == RemoteUp || arrow == RemoteDown) menuact(menu->press(arrow));
 }
 
-void screen::menuact(tvaction action) {
+void television::menuact(tvaction action) {
   if (action == tvNone) return drawmenu();
-  tvm.reset();
-  hide(d.menu, kMenuLayer);
-  if (action == tvKeyboard) tvk ? closetvkbd() : opentvkbd();
+  menu.reset();
+  hide(s_.d.menu, kMenuLayer);
+  if (action == tvKeyboard) keyboard ? closekeyboard() : openkeyboard();
   if (action != tvDisconnect) return;
-  if (auto disconnect = d.session().disconnect) base::spawn("disconnect", disconnect).detach();
+  if (auto disconnect = s_.d.session().disconnect) base::spawn("disconnect", disconnect).detach();
 }
 
 }  // namespace screen
