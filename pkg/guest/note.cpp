@@ -120,8 +120,8 @@ void Proc::donotify() {
   {
     std::lock_guard lock(notemu);
     kern::takenote(*Kp);
-    Kp->Deadline = kern::Never;
     if (!deliverable()) {
+      Kp->Deadline = kern::Never;
       CPU.Pending = false;
       return;
     }
@@ -130,6 +130,7 @@ void Proc::donotify() {
     lastnote = std::move(note.msg);
     if (note.sys) lastnote += fmt::format(" pc={:#x}", CPU.R[15]);
     fatal = !handler || notified || note.exit;
+    if (!fatal) Kp->Deadline = kern::Never;
     notified = true;
     CPU.Pending = deliverable();
   }

@@ -68,6 +68,7 @@ Proc::Proc(std::shared_ptr<kern::Proc> kp)
 
 Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv) {
   if (!kern::up) return Err("guest.Exec: not on a kern Proc");
+  kern::up->Deadline = kern::Never;  // a note may have ended its last program
   auto p = std::make_shared<Proc>(kern::up->shared_from_this());
   p->setNoteg(std::make_shared<Noteg>(p->Pid));
   if (Err err = p->exec(std::string(name), std::move(argv))) return err;
@@ -124,7 +125,7 @@ void Proc::pexit(std::string_view message) {
   alarm(0);
   {
     std::lock_guard lock(notemu);
-    if (notified) Kp->Deadline = Clock::now() + patience;  // a note ends it: it should be quick
+    if (notified && Kp->Deadline.load() == kern::Never) Kp->Deadline = Clock::now() + patience;
   }
 
   // Closing a file may mean to wait for its server, so notes still reach the process. And
@@ -136,10 +137,6 @@ void Proc::pexit(std::string_view message) {
   }
   leave();
   exited = true;
-  {
-    std::lock_guard lock(notemu);
-    Kp->Deadline = kern::Never;
-  }
   {
     std::lock_guard lock(waits->wmu);
     waits->dead = true;

@@ -55,6 +55,22 @@ TEST_F(GuestTest, KillEndsEveryWait) {
   for (int64_t orphan : pids()) lookproc(orphan)->kill();
 }
 
+// Whoever waits for a file server, also to close what is open at the end.
+TEST_F(GuestTest, ANoteEndsTheWaitForASilentServer) {
+  struct {
+    const char* scene;
+    std::string_view call, status;
+  } waits[] = {{"blockedfile", "Pread", "interrupt"}, {"blockedclose", "Exits", ""}};
+  for (auto [scene, call, status] : waits) {
+    Running p = start({"scenes", scene});
+    while (p.proc->psstate.load() != call) std::this_thread::yield();
+    std::this_thread::sleep_for(5ms);
+    EXPECT_EQ(lookproc(p.proc->Pid), p.proc) << "it can be killed";
+    p.proc->postnote("interrupt");
+    EXPECT_EQ(p.status.get(), status) << scene;
+  }
+}
+
 TEST_F(GuestTest, NotesWithoutAHandlerEndTheProcess) {
   Running p = start({"scenes", "blockedsleep"});
   std::string longnote(200, 'x');

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "pkg/kern/kern_test.h"
+#include "pkg/kern/pgrp.h"
 #include "pkg/kern/print.h"
 
 namespace kern {
@@ -27,6 +28,20 @@ TEST_F(Processes, AnErrorEndsOnlyItsProcess) {
   p.reset();
   while (!alive.expired()) std::this_thread::yield();
   EXPECT_NE(kmesg().find("kproc failing: unhandled error: file does not exist\n"), std::string::npos);
+}
+
+// Its last files are closed while it still has its own environment, where one is removed.
+TEST_F(Processes, CloseTheirFilesInTheirOwnWorld) {
+  setenv("kproc_test", "the host's", 1);
+  EgrpRef own = Newegrp();
+  std::weak_ptr<Proc> alive = Kproc("leaving", [&] {
+    up->Egrp = own.share();
+    up->Fgrp = Dupfgrp(nullptr);
+    EXPECT_FALSE(Syscreate("#e/kproc_test", OWRITE | ORCLOSE, 0666).Error);
+  });
+  while (!alive.expired()) std::this_thread::yield();
+  EXPECT_TRUE(own->Ent.empty());
+  EXPECT_STREQ(getenv("kproc_test"), "the host's");
 }
 
 TEST_F(Processes, ExitFromAnyDepthUnwindsBeforeTheGroupsGo) {

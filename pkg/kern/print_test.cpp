@@ -81,6 +81,7 @@ TEST_F(Printing, MessagesOfAProcessGoToItsErrorDescriptor) {
 
 // No handler of kernel errors or exceptions may meet a panic.
 TEST_F(Printing, PanicPassesHandlersAndPrintsOnce) {
+  testing::internal::CaptureStderr();
   for (int i = 0; i < 2; i++) {
     try {
       errorof([] { Panic("out of {}", "luck"); });
@@ -91,6 +92,7 @@ TEST_F(Printing, PanicPassesHandlersAndPrintsOnce) {
       EXPECT_EQ(panic.text, "kern: panic: out of luck");
     }
   }
+  EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with("panic: out of luck\n"));
   std::string log = kmesg();
   EXPECT_EQ(log.find("panic: out of luck\n"), log.rfind("panic: out of luck\n"));
   EXPECT_NE(log.find("panic: out of luck\n"), log.npos);

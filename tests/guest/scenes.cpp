@@ -364,13 +364,15 @@ void blockedread() {
   read(fd[0], &c, 1);
 }
 
-// A 9P server that answers everything but a read, with a file wherever one is looked for.
+// A 9P server with a file wherever one is looked for. Once it is open, nothing is answered.
 void mute(int fd) {
-  enum : uint8_t { Tversion = 100, Tattach = 104, Twalk = 110, Topen = 112, Tread = 116 };
+  enum : uint8_t { Tversion = 100, Tattach = 104, Twalk = 110, Topen = 112 };
+  bool open = false;
   uint8_t m[8300];  // size, type and tag take seven bytes; a qid has 13
   while (read(fd, m, sizeof m) > 0) {
     uint8_t type = m[4]++;
-    if (type == Tread) continue;
+    if (open) continue;
+    open = type == Topen;
     if (type != Tversion) {
       for (int i = 7; i < 40; i++) m[i] = 0;
       m[0] = type == Tattach ? 7 + 13 : type == Twalk ? 7 + 2 + 13 : type == Topen ? 7 + 13 + 4 : 7;
@@ -382,7 +384,7 @@ void mute(int fd) {
   }
 }
 
-void blockedfile() {
+int mutefile() {
   int fd[2];
   pipe(fd);
   spawn(RFFDG | RFNOWAIT, [&] {
@@ -394,8 +396,13 @@ void blockedfile() {
   CHECK(mount(fd[0], -1, "/mnt", MREPL, "") >= 0);
   int file = open("/mnt/file", OREAD);
   CHECK(file >= 0);
-  read(file, fd, 1);
+  return file;
 }
+void blockedfile() {
+  char c;
+  read(mutefile(), &c, 1);
+}
+void blockedclose() { mutefile(); }
 
 // Says on the network what the host tells it.
 void blockeddial() {
@@ -445,6 +452,7 @@ constexpr struct {
     {"ticker", ticker},
     {"blockedread", blockedread},
     {"blockedfile", blockedfile},
+    {"blockedclose", blockedclose},
     {"blockeddial", blockeddial},
     {"blockedphoto", blockedphoto},
     {"blockedsemaphore", blockedsemaphore},
