@@ -30,7 +30,7 @@ using draw::Point;
 using draw::Rectangle;
 struct Proc;
 
-// ---- Screen ----
+// ---- Screen: pkg/gui/install.cpp installs its hooks ----
 
 // The pixels of a new software screen, with their owner: they stay valid for as
 // long as somebody holds it.
@@ -58,7 +58,7 @@ extern int (*Clipwrite)(std::string_view text);  // bytes taken, or -1
 extern std::string (*Termctlread)();
 extern base::Err (*Termctlwrite)(std::string_view message);
 
-// Console text to the screen; null until the kernel's text window is there.
+// Console text to the screen; null until the kernel's text window (term.cpp) is there.
 extern std::atomic<void (*)(std::string_view text)> Screenputs;
 
 // Serialises all drawing into Gscreen. Printing never waits for it: text that comes
@@ -108,7 +108,7 @@ struct Cursorinfo {
 extern const Cursorinfo Arrow;
 Cursorinfo Cursor();  // as it is now
 
-// ---- Sound ----
+// ---- Sound: pkg/gui/audio.cpp installs its hooks ----
 
 extern void (*Audiodevopen)();
 extern void (*Audiodevclose)();
@@ -127,7 +127,7 @@ enum Volumecontrol { Vaudio, Vsynth, Vcd, Vline, Vmic, Vspeaker, Vtreb, Vbass, V
 
 // ---- Processes and host files ----
 
-extern uint32_t (*Parentpid)(Proc& p);  // the guest runtime's; 0 without it
+extern uint32_t (*Parentpid)(Proc& p);  // pkg/guest/boot.cpp installs it; 0 without
 
 // Shares a host folder: the name of the device that serves it, for a bind.
 base::Result<std::string> Fsshare(std::string_view folder);
@@ -164,6 +164,6 @@ class Devicefs {
   virtual std::vector<Devicefile> Files(std::string_view name) = 0;
   virtual base::Result<std::shared_ptr<Devicehandle>> Open(std::string_view name, int mode) = 0;
 };
-void Setdevicefs(std::shared_ptr<Devicefs> fs);  // none removes the tree
+void Setdevicefs(std::shared_ptr<Devicefs> fs);  // by cmd/morvane; none removes the tree
 
 }  // namespace kern
