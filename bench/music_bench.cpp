@@ -100,6 +100,23 @@ static std::vector<uint8_t> it() {
   return file.bytes;
 }
 
+// A tune of the Commodore 64 whose three voices sound, with a note in each call.
+static std::vector<uint8_t> sid() {
+  ByteWriter file;
+  file.text("PSID").be<uint16_t>(2).be<uint16_t>(124).be<uint16_t>(0x1000).be<uint16_t>(0x1000);
+  file.be<uint16_t>(0x1001).be<uint16_t>(1).be<uint16_t>(1);
+  file.bytes.resize(124);
+  file.bytes.push_back(0x60);  // RTS
+  for (uint8_t voice : {0, 7, 14})
+    for (auto [reg, value] :
+         {std::pair(1, 0x20 + voice), {5, 0}, {6, 0xF0}, {4, 0x21}, {23, 0xF7}, {24, 0x1F}}) {
+      const auto at = uint8_t(reg < 7 ? reg + voice : reg);
+      file.add(std::array<uint8_t, 5>{0xA9, uint8_t(value), 0x8D, at, 0xD4});  // LDA, STA
+    }
+  file.bytes.push_back(0x60);
+  return file.bytes;
+}
+
 static void ready() {
   [[maybe_unused]] static const bool once = (zoruduzo::init(), zerovura::init(), true);
 }
@@ -119,6 +136,7 @@ static void play(benchmark::State& state, const char* name, std::vector<uint8_t>
 BENCHMARK_CAPTURE(play, fc, "fc", fc());
 BENCHMARK_CAPTURE(play, hvl, "hvl", hvl());
 BENCHMARK_CAPTURE(play, mod, "mod", mod());
+BENCHMARK_CAPTURE(play, sid, "sid", sid());
 BENCHMARK_CAPTURE(play, it, "it", it());
 
 static void openmod(benchmark::State& state) {

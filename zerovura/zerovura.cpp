@@ -13,6 +13,7 @@
   each(okt) \
   each(med) \
   each(tfmx) \
+  each(sid) \
   each(hvl) \
   each(it)
 // clang-format on

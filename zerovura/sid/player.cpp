@@ -1,0 +1,217 @@
+// A tune has a routine that starts a song, and mostly one that plays the next bit of it. They
+// are called as on the real machine: with a return address at which the processor then waits.
+// Some tunes bring interrupt handlers instead, and are left alone.
+//
+// The chips give a value in each cycle. A low-pass filter makes them fit for frames, each of
+// which is the mean of its cycles.
+
+#include "zerovura/sid/player.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace zerovura::sid {
+namespace {
+
+constexpr uint16_t kReturn = 0xFFF0;          // nothing is read there
+constexpr int64_t kLongestInit = 10'000'000;  // cycles
+constexpr double kScale = 2.5531045751633985e-8;
+constexpr int64_t kMostInStep = 16;              // frames, at any rate that is heard
+constexpr int kStallBegin = 15, kStallEnd = 55;  // of a line in which the processor waits
+
+// The memory that a routine sees.
+uint8_t bankOf(uint16_t routine) {
+  return routine < 0xA000 ? 0x37 : routine < 0xD000 ? 0x36 : routine < 0xE000 ? 0x34 : 0x35;
+}
+
+}  // namespace
+
+Player::Biquad Player::lowpass(double cutoff, double q, double rate) {
+  const double w = 2 * std::numbers::pi * cutoff / rate;
+  const double alpha = std::sin(w) / (2 * q), a0 = 1 + alpha, b1 = (1 - std::cos(w)) / a0;
+  return {b1 / 2, b1, b1 / 2, -2 * std::cos(w) / a0, (1 - alpha) / a0};
+}
+
+void Player::reset(Side& side) const {
+  side = {};
+  side.aa[0] = lowpass(19000, 0.5412, m_.clockRate);
+  side.aa[1] = lowpass(19000, 1.3066, m_.clockRate);
+}
+
+Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
+    : t_(std::move(tune)),
+      m_(t_->PAL),
+      perOut_(m_.clockRate / double(rate)),
+      lpA_(1 - std::exp(-2 * std::numbers::pi * 16000 / m_.clockRate)),
+      dcR_(std::exp(-2 * std::numbers::pi * 16 / double(rate))),
+      mono_(std::ranges::all_of(t_->Pans, [](Pan p) { return p == Pan::centre; })) {
+  for (uint16_t base : t_->SIDs) m_.sids.push_back({base, Chip(t_->Model, m_.clockRate)});
+  for (Pan pan : t_->Pans)
+    pans_.push_back(pan == Pan::left    ? Gains{1, 0}
+                    : pan == Pan::right ? Gains{0, 1}
+                                        : Gains{std::sqrt(0.5), std::sqrt(0.5)});
+  for (Side& side : sides_) reset(side);
+  std::ranges::copy(t_->Data, m_.ram.begin() + t_->Load);
+
+  const bool timed = t_->timed(song);
+  if (t_->RSID) {
+    m_.vic.compare = 311;
+    m_.cia1.mask = 1;
+  } else {
+    (timed ? m_.cia1.mask : m_.vic.irqMask) = 1;
+    callPlay_ = m_.irqOff = t_->Play != 0;
+    viaCIA_ = timed;
+  }
+
+  CPU<C64>& cpu = m_.cpu;
+  cpu.idle = kReturn;
+  cpu.S = 0xFF;
+  cpu.A = uint8_t(song);
+  cpu.P = cpu::One;
+  if (t_->RSID) {
+    cpu.pushReturn(kReturn);
+    cpu.PC = t_->Init;
+  } else {
+    cpu.P |= cpu::I;
+    call(t_->Init);
+  }
+  for (int64_t cycles = 0; cpu.PC != kReturn && !cpu.Jammed && cycles < kLongestInit;) {
+    const int64_t n = step();
+    clock(n);
+    cycles += n;
+  }
+  callPlay_ &= cpu.PC == kReturn;
+  if (!callPlay_) m_.irqOff = false;  // it goes on by itself
+  if (!t_->RSID && !callPlay_) cpu.P &= ~cpu::I;
+  pending_.clear();
+}
+
+void Player::call(uint16_t routine) {
+  m_.cpu.pushReturn(kReturn);
+  m_.Write(1, bankOf(routine));
+  m_.cpu.PC = routine;
+}
+
+// An instruction, or a wait. Gives the cycles that it takes.
+int64_t Player::step() {
+  const VIC& vic = m_.vic;
+  if (vic.badLine() && vic.cycle >= kStallBegin && vic.cycle < kStallEnd)
+    return kStallEnd - vic.cycle;
+  const int64_t idle = idleCycles();
+  return idle ? idle : m_.cpu.Step();
+}
+
+// How long the processor has nothing to do: up to the next cycle in which something may happen.
+int64_t Player::idleCycles() const {
+  const CPU<C64>& cpu = m_.cpu;
+  if (!cpu.Jammed && (cpu.PC != cpu.idle || cpu.nmi || (!(cpu.P & cpu::I) && m_.irq()))) return 0;
+  const VIC& vic = m_.vic;
+  int64_t cycles = (vic.badLine() && vic.cycle < kStallBegin ? kStallBegin : vic.lineCycles) -
+                   int64_t(vic.cycle);
+  for (const CIA* cia : {&m_.cia1, &m_.cia2})
+    for (const Timer* timer : {&cia->ta, &cia->tb})
+      if (timer->started()) cycles = std::min<int64_t>(cycles, std::max<int>(timer->counter, 1));
+  return cycles;
+}
+
+void Player::clock(int64_t cycles) {
+  for (int64_t i = 0; i < cycles; i++) {
+    if (mono_) {
+      double x = 0;
+      for (C64::SID& sid : m_.sids) x += sid.chip.clock();
+      filter(sides_[0], x * pans_[0].left);
+    } else {
+      double left = 0, right = 0;
+      for (size_t s = 0; s < pans_.size(); s++) {
+        const double x = m_.sids[s].chip.clock();
+        left += pans_[s].left * x;
+        right += pans_[s].right * x;
+      }
+      filter(sides_[0], left);
+      filter(sides_[1], right);
+    }
+    summed_++;
+    if (++accN_ >= perOut_) emit();
+  }
+  clockMachine(cycles);
+}
+
+void Player::filter(Side& side, double x) const {
+  side.lp += (x - side.lp) * lpA_;
+  side.sum += side.aa[1].step(side.aa[0].step(side.lp));
+}
+
+void Player::clockMachine(int64_t cycles) {
+  const bool raster = m_.vic.irqFlags & 1;
+  const bool timer = m_.clock(cycles);
+  if (!callPlay_) return;
+  bool due;
+  if (viaCIA_) {
+    due = timer;
+    if (due) m_.cia1.icr &= ~1;
+  } else {
+    due = !raster && m_.vic.irqFlags & 1;
+    if (due) m_.vic.irqFlags &= ~1;
+  }
+  if (due && m_.cpu.PC == kReturn) call(t_->Play);
+}
+
+void Player::emit() {
+  for (Side& side : sides_) {
+    if (mono_ && &side != sides_) {
+      pending_.push_back(pending_.back());
+      continue;
+    }
+    const double mean = side.sum / summed_ * kScale;
+    side.sum = 0;
+    side.dc = dcR_ * side.dc + mean - side.in;
+    side.in = mean;
+    pending_.push_back(float(side.dc));
+  }
+  summed_ = 0;
+  accN_ = std::max(accN_ - perOut_, 0.);
+}
+
+int64_t Player::Render(std::span<float> samples) {
+  size_t done = 0;
+  while (done < samples.size()) {
+    if (taken_ == pending_.size()) {
+      pending_.clear();
+      taken_ = 0;
+      while (pending_.empty()) clock(step());
+    }
+    const size_t n = std::min(samples.size() - done, pending_.size() - taken_);
+    std::copy_n(pending_.begin() + taken_, n, samples.begin() + done);
+    taken_ += n;
+    done += n;
+  }
+  return std::ssize(samples) / 2;
+}
+
+int64_t Player::Skip(int64_t frames) {
+  const int64_t there = std::min<int64_t>(frames, (pending_.size() - taken_) / 2);
+  taken_ += 2 * there;
+  int64_t left = frames - there;
+  if (!left) return frames;
+
+  // A step may take several frames, so the last ones are made and dropped.
+  while (left > kMostInStep) {
+    const int64_t cycles = step();
+    for (C64::SID& sid : m_.sids) sid.chip.owe(cycles);
+    for (int64_t i = 0; i < cycles; i++) {
+      if (++accN_ < perOut_) continue;
+      accN_ -= perOut_;
+      left--;
+    }
+    clockMachine(cycles);
+  }
+  for (C64::SID& sid : m_.sids) sid.chip.settle();
+  for (Side& side : sides_) reset(side);
+  summed_ = 0;
+  std::vector<float> rest(2 * left);
+  Render(rest);
+  return frames;
+}
+
+}  // namespace zerovura::sid
