@@ -85,7 +85,7 @@ struct Header {
     LinearSlides = 0x08,
     OldEffects = 0x10,
     CompatibleGxx = 0x20,
-    WideFilters = 0x1000,
+    WideFilters = 0x1000,  // their range has an octave more
   };
   enum : uint16_t { Message = 0x01, History = 0x02, Midi = 0x08 };
 

@@ -183,7 +183,7 @@ void wrap(SlaveChn& v, int64_t pos) {
 
 HqDriver::HqDriver(const Module& module, int64_t rate)
     : h_(module.h), freqMulVal_(std::llround(std::ldexp(1, 46) / double(rate))) {
-  const int steps = h_.flags & Header::WideFilters ? 20 : 24;  // a semitone of the cutoff
+  const int steps = h_.flags & Header::WideFilters ? 20 : 24;  // of the cutoff in an octave
   for (int i = 0; i < 128; i++) qualityFactor_[i] = float(std::pow(10, -i * steps / 2560.));
   freqParamMul_ = -1 / (256.f * float(steps));
   freqMul_ = float(double(rate) / (220 * std::numbers::pi * std::exp2(0.25)));
