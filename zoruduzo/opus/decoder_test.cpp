@@ -74,6 +74,8 @@ TEST(OpusDecoder, EmptyFramesAreLostOnes) {
   EXPECT_EQ(*decoder->Decode(Bytes{0xFC}, pcm), 960);
   EXPECT_GT(level(std::span(pcm).first(2 * 960)), 0.01);
   EXPECT_EQ(*decoder->Decode({}, std::span(pcm).first(2 * 2880)), 2880);
+  EXPECT_EQ(decoder->DecodeLost(std::span(pcm).first(2 * 720)).err().text(),
+            "opus: CELT cannot make up 720 samples in a frame: use 2.5, 5, 10 or 20 ms");
 }
 
 TEST(OpusDecoder, GivesEachRateTheSameSound) {

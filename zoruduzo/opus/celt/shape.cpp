@@ -1,8 +1,8 @@
 // The vectors of n integers whose magnitudes sum up to k are numbered, so that one takes no more
-// bits than it must. Those with a 0 in front come first, then those with 1, -1, 2 ...: to find
-// or make a number, all vectors before it are counted, one coefficient after the other. U(n, k)
-// holds these counts. Each is the sum of three neighbours, which the compiler adds up once; and
-// as it is symmetric, rows up to 15 are enough for all bands.
+// bits than it must. Those with the largest integer in front come first, down to 0, and then the
+// negative ones: to find or make a number, all vectors before it are counted, one integer after the
+// other. U(n, k) holds these counts. Each is the sum of three neighbours, which the compiler adds
+// up once; and as it is symmetric, rows up to 15 are enough for all bands.
 //
 // The angles of splits steer how bits are dealt out, so they are in integers.
 

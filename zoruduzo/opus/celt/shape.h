@@ -38,9 +38,8 @@ void expRotation(std::span<float> x, int dir, int stride, int k, int spread);
 
 // ---- Pulse vectors: n integers whose magnitudes sum up to k ----
 
-// Vectors of n integers that sum up to k, of which the first is not negative, or below k where
-// there are more: V(n, k) = pvqU(n, k) + pvqU(n, k + 1) is the number of all. Both are below
-// 177 and one of them below 16, as in all bands of CELT; modulo 2^32.
+// U(n, k) of them begin with a negative integer and U(n, k + 1) don't, so V(n, k) is the number of
+// all; modulo 2^32. n and k are below 177 and one of them below 15, as in all bands of CELT.
 uint32_t pvqU(int n, int k);
 inline uint32_t pvqV(int n, int k) { return pvqU(n, k) + pvqU(n, k + 1); }
 

@@ -3,6 +3,9 @@
 // A frame has 120 << LM samples at 48 kHz, LM from 0 to 3, and as many spectral lines a
 // channel. Band i holds the lines from celtEBand5ms[i] << LM to celtEBand5ms[i + 1] << LM.
 // Inverse cumulative tables (ICDF) are for `icdf` of the range coder.
+//
+// The transforms stand in zoruduzo/internal/fft: fft::Mdct<float>::of(lines) has CELT's sign and,
+// back to samples, its scale.
 #pragma once
 
 #include <cstdint>
