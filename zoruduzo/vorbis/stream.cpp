@@ -134,18 +134,16 @@ class VorbisStream : public Stream {
 };
 
 Err VorbisStream::Open(std::vector<Packets> streams) {
-  Err reason("the Ogg file has no Vorbis stream");
-  bool other = false;
+  Err reason;
   Room room;
   for (Packets& packets : streams) {
     if (!begins(packets, "\1vorbis")) {
-      const auto start =
-          std::span(packets[0].Data).first(std::min<size_t>(packets[0].Data.size(), 8));
-      if (!std::exchange(other, true))
+      const auto start = base::textof(packets[0].Data).substr(0, 8);
+      if (!reason)
         reason = errorf(
             "the Ogg stream is not Vorbis (it starts with {}): zoruduzo plays Ogg Vorbis, so "
             "install ffmpeg to play other audio in Ogg",
-            base::quote(base::textof(start)));
+            base::quote(start));
       continue;
     }
     auto link = newLink(std::move(packets), links_, room);
