@@ -8,8 +8,10 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "zoruduzo/mp3/tables.h"
+#include "zoruduzo/mp3/vectors.h"
 
 namespace zoruduzo::mp3 {
 namespace {
@@ -56,13 +58,30 @@ struct Range {
   int most = 0;  // its largest number
 };
 
+int largest(const int32_t* ix, int from, int to) {
+  Ints four = {};
+  int i = from;
+  for (; i + 4 <= to; i += 4) {
+    Ints next;
+    std::memcpy(&next, ix + i, sizeof next);
+    four = next > four ? next : four;
+  }
+  int most = std::max({four[0], four[1], four[2], four[3]});
+  for (; i < to; i++) most = std::max(most, ix[i]);
+  return most;
+}
+
 Range measure(const int32_t* ix, int from, int to, const Tables& t) {
-  Range range;
-  int most = 0;
-  for (int i = from; i < to; i += 2) most = std::max({most, ix[i], ix[i + 1]});
-  range.most = most;
-  if (most < 16) {
-    for (int i = from; i < to; i += 2) range.lengths += t.pairs[16 * ix[i] + ix[i + 1]];
+  Range range{.most = largest(ix, from, to)};
+  if (range.most < 16) {
+    Lengths odd = {};
+    int i = from;
+    for (; i + 4 <= to; i += 4) {
+      range.lengths += t.pairs[16 * ix[i] + ix[i + 1]];
+      odd += t.pairs[16 * ix[i + 2] + ix[i + 3]];
+    }
+    if (i < to) odd += t.pairs[16 * ix[i] + ix[i + 1]];
+    range.lengths += odd;
   } else {
     for (int i = from; i < to; i += 2)
       range.lengths += t.pairs[16 * std::min(ix[i], 15) + std::min(ix[i + 1], 15)];

@@ -181,6 +181,7 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
   quantize(gg, sf, ix);
   Thresholds d = distortion(ix, gg, sf, thr);
   if (!audible(d)) {
+    const int fits = gg;
     for (int hi = kMostGain; gg < hi;) {
       const int mid = (gg + hi + 1) / 2;
       quantize(mid, sf, ix);
@@ -190,6 +191,7 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
         gg = mid;
     }
     settle(g, gg, sf);
+    if (g.part23() > budget) settle(g, fits, sf);  // a larger gain can need a few bits more
     g.masked = true;
     return g;
   }
@@ -201,7 +203,7 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
     const Scalefactors before = sf;
     for (int b = 0; b < kBands - 1; b++)
       if (d[b] > 1) sf[b] = std::min(sf[b] + 1, b < kLow ? kMostLow : kMostHigh);
-    if (sf == before) break;
+    if (sf == before || part2Bits(sf).bits > budget) break;
     gg = finest(sf, budget, ix);
     quantize(gg, sf, ix);
     d = distortion(ix, gg, sf, thr);
