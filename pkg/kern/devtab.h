@@ -8,6 +8,8 @@ namespace kern {
 extern const Dev rootdevtab;     // #/
 extern const Dev consdevtab;     // #c
 extern const Dev pipedevtab;     // #|
+extern const Dev ssldevtab;      // #D
+extern const Dev tlsdevtab;      // #a
 extern const Dev mousedevtab;    // #m
 extern const Dev drawdevtab;     // #i
 extern const Dev ipdevtab;       // #I

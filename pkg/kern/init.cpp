@@ -31,6 +31,8 @@ void coresetup() {
       &rootdevtab,
       &consdevtab,
       &pipedevtab,
+      &ssldevtab,
+      &tlsdevtab,
       &mousedevtab,
       &drawdevtab,
       &ipdevtab,

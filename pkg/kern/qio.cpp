@@ -285,6 +285,13 @@ static void qflow(Queue& q, uint32_t mark) {
   }
 }
 
+void Qroom(Queue& q) {
+  Held held(q.Lk);
+  const uint32_t mark = q.Wp;
+  held.unlock();
+  qflow(q, mark);
+}
+
 int64_t Qbwrite(Queue& q, BlockRef list, bool wait) {
   int64_t n = Blocklen(list.get());
   Held held(q.Lk);

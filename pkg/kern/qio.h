@@ -94,6 +94,8 @@ BlockRef Qbread(Queue& q, int64_t n);
 int64_t Qread(Queue& q, Buffer buf);
 int64_t Qbwrite(Queue& q, BlockRef list, bool wait = true);  // without: goes over the limit
 int64_t Qwrite(Queue& q, Bytes data);
+// Only waits, until a write would find room or an error.
+void Qroom(Queue& q);
 
 // These never wait and need no process. They return the bytes queued; Qpass and
 // Qproduce -1 when the queue is full.

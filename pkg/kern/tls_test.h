@@ -31,4 +31,117 @@ inline std::string base64(std::string_view data) {
   return text;
 }
 
+// A descriptor that is closed at its end.
+struct File {
+  explicit File(int64_t fd = -1) : fd(fd) {}
+  File(File&& other) : fd(std::exchange(other.fd, -1)) {}
+  File& operator=(File&& other) {
+    std::swap(fd, other.fd);
+    return *this;
+  }
+  ~File() {
+    if (fd >= 0) ok(Sysclose(fd));
+  }
+  operator int64_t() const { return fd; }
+  int64_t fd;
+};
+
+// A conversation of the TLS device, by its files.
+struct Tls {
+  Tls() : ctl(ok(Sysopen("#a/tls/clone", ORDWR))), dir("#a/tls/" + readsome(ctl) + "/") {}
+
+  // Lets a new pipe carry it, whose other end it returns.
+  File carry(int version = 0x303) {
+    int64_t fd[2];
+    ok(Syspipe(fd));
+    File near(fd[0]), far(fd[1]);
+    say(fmt::format("fd {} {:#x}", near.fd, version));
+    return far;
+  }
+
+  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
+  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
+  File open(std::string_view file) { return File(ok(Sysopen(dir + std::string(file), ORDWR))); }
+  std::string text(std::string_view file) { return get(dir + std::string(file)); }
+
+  File ctl, hand, data;
+  const std::string dir;
+};
+
+// The other end of a conversation's channel, which the test plays itself.
+class Tlspeer {
+ public:
+  struct Record {
+    int type;
+    std::string body;  // without protection
+  };
+
+  explicit Tlspeer(int64_t fd, int version = 0x303) : version(version), fd_(fd) {}
+
+  virtual void write(Bytes data) { ok(Syswrite(fd_, data)); }
+  virtual size_t read(Buffer buf) { return size_t(std::max<int64_t>(ok(Sysread(fd_, buf)), 0)); }
+
+  std::vector<uint8_t> seal(int type, std::string_view body) {
+    std::vector<uint8_t> record(RecHdrLen);
+    record[0] = uint8_t(type);
+    base::putbe(&record[1], uint16_t(version));
+    base::putbe(&record[3], uint16_t(body.size()));
+    record.resize(RecHdrLen + (out ? out->front : 0));
+    record.insert(record.end(), body.begin(), body.end());
+    if (!out) return record;
+    record.resize(record.size() + out->behind);
+    record.resize(out->seal(outseq++, record));
+    return record;
+  }
+  void put(int type, std::string_view body) { write(seal(type, body)); }
+
+  // Type 0 at the end of the file.
+  Record next() {
+    std::vector<uint8_t> record = take(RecHdrLen);
+    if (record.empty()) return {};
+    const std::vector<uint8_t> rest = take(base::be<uint16_t>(&record[3]));
+    record.insert(record.end(), rest.begin(), rest.end());
+    if (!in) return {record[0], std::string(base::textof(rest))};
+    const Secret::Opened opened = in->open(inseq++, record);
+    EXPECT_EQ(opened.alert, 0) << opened.why;
+    return {record[0], std::string(base::textof(opened.data))};
+  }
+
+  // Shakes hands with a conversation that has the channel, as its server.
+  void secure(Tls& tls, std::string_view hash, std::string_view enc) {
+    auto& h = *std::ranges::find(tlshashtab, hash, &TlsHashalg::name);
+    auto& e = *std::ranges::find(tlsencrypttab, enc, &TlsEncalg::name);
+    const std::string block = base64(counting(2 * (h.maclen + e.keylen + e.ivlen)));
+    Secrets s = newsecrets(version, hash, enc, block);
+    tls.say(fmt::format("version {:#x}", version));
+    tls.say(fmt::format("secret {} {} 1 {}", hash, enc, block));
+    if (tls.hand < 0) tls.hand = tls.open("hand");
+    tls.say("changecipher");
+    EXPECT_EQ(next().type, RChangeCipherSpec);
+    in = std::move(s.toserver);
+    put(RChangeCipherSpec, "\1");
+    out = std::move(s.toclient);
+    put(RHandshake, "done");
+    EXPECT_EQ(readsome(tls.hand), "done");
+    tls.say("opened");
+    tls.data = tls.open("data");
+  }
+
+  const int version;
+  SecretRef in, out;
+  uint64_t inseq = 0, outseq = 0;
+
+ private:
+  std::vector<uint8_t> take(size_t n) {
+    std::vector<uint8_t> data(n);
+    for (size_t done = 0; done < n;) {
+      const size_t more = read(Buffer(data).subspan(done));
+      if (more == 0) return {};
+      done += more;
+    }
+    return data;
+  }
+  const int64_t fd_;
+};
+
 }  // namespace kern

@@ -53,6 +53,13 @@ ChanRef tlsbuftochan(std::string_view fd) {
 
 // ---- The carrying channel ----
 
+BlockRef qgrab(BlockRef& b, int64_t n) {
+  if (b->length() <= n) return std::move(b);
+  BlockRef rest = splitblock(b, b->length() - n);
+  std::swap(b, rest);
+  return rest;
+}
+
 Buffer Carrier::need(int64_t n) {
   int64_t have = 0;
   Block* last = nullptr;
@@ -84,13 +91,9 @@ Buffer Carrier::need(int64_t n) {
 
 BlockRef Carrier::take(int64_t n) {
   need(n);
-  BlockRef record = std::move(received_);
-  received_ = std::move(record->Next);
-  if (const int64_t surplus = record->length() - n; surplus > 0) {
-    BlockRef rest = splitblock(record, surplus);
-    rest->Next = std::move(received_);
-    received_ = std::move(rest);
-  }
+  BlockRef later = std::move(received_->Next);
+  BlockRef record = qgrab(received_, n);
+  (received_ ? received_->Next : received_) = std::move(later);
   return record;
 }
 

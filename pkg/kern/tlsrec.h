@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "pkg/kern/chan.h"
+#include "pkg/kern/error.h"
 #include "pkg/kern/parse.h"
 #include "pkg/kern/qio.h"
 
@@ -50,7 +51,17 @@ ChanRef tlsbuftochan(std::string_view fd);
 // Fills a buffer with random bytes: initialisation vectors, nonces and padding.
 extern void (*prng)(Buffer buf);
 
+// A value of a library, or its error as the kernel's.
+template <class T>
+T made(base::Result<T> result) {
+  if (!result) Error(result.err().text());
+  return std::move(*result);
+}
+
 // ---- The carrying channel ----
+
+// Takes up to n bytes off the front of a block; all of them leave none.
+BlockRef qgrab(BlockRef& b, int64_t n);
 
 // A channel and what is on its way between it and the records.
 class Carrier {
@@ -61,6 +72,7 @@ class Carrier {
   // memory. A failure, "interrupted" too, loses none.
   Buffer need(int64_t n);
   BlockRef take(int64_t n);  // these bytes
+  int64_t waiting() const { return Blocklen(received_.get()); }
 
   // One task at a time writes. What the channel does not take stays here: "interrupted" is
   // then raised, and the rest goes out first the next time. So a peer always gets whole
@@ -108,6 +120,7 @@ class Secret {
     Buffer data;
     int alert = 0;         // not 0: there is none, and the peer is told this,
     std::string_view why;  // for this reason
+    Bytes decrypted;       // for traces: the whole body without its padding, if it had a MAC
   };
   virtual Opened open(uint64_t seq, Buffer record) = 0;
 };

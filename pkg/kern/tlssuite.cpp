@@ -109,12 +109,6 @@ std::optional<Mac> newmac(const TlsHashalg& alg, int version, Bytes key) {
 
 // ---- MAC and cipher ----
 
-template <class T>
-std::unique_ptr<T> made(oscipher::Made<T> cipher) {
-  if (!cipher) Error(cipher.err().text());
-  return std::move(*cipher);
-}
-
 class Macthenencrypt : public Secret {
  public:
   Macthenencrypt(const TlsHashalg& hash, const TlsEncalg& enc, int version, Bytes mackey, Bytes key,
@@ -146,19 +140,24 @@ class Macthenencrypt : public Secret {
 
   Opened open(uint64_t seq, Buffer record) override {
     Buffer body = record.subspan(RecHdrLen);
-    int64_t unpadded = decrypt(body) - int64_t(front);
-    if (body.size() < front) return {.alert = EDecodeError, .why = "runt record message"};
-    const bool whole = unpadded >= int64_t(maclen_);
-    const Buffer data =
-        body.subspan(front, whole ? size_t(unpadded) - maclen_ : body.size() - front);
-    setlength(record, data.size());
+    const int64_t unpadded = decrypt(body);
+    Opened opened{.decrypted = body.first(size_t(std::max<int64_t>(unpadded, 0)))};
+    auto fault = [&](int alert, std::string_view why) {
+      opened.alert = alert;
+      opened.why = why;
+      return opened;
+    };
+    if (body.size() < front) return fault(EDecodeError, "runt record message");
+    const bool whole = unpadded >= int64_t(front + maclen_);
+    opened.data = body.subspan(front, (whole ? size_t(unpadded) - maclen_ : body.size()) - front);
+    setlength(record, opened.data.size());
 
     uint8_t right[EVP_MAX_MD_SIZE];
-    if (mac_) mac_->sum(packaad(version_, seq, record.data()), data, right);
-    if (!whole) return {.alert = EBadRecordMac, .why = "short record mac"};
-    if (CRYPTO_memcmp(right, data.data() + data.size(), maclen_) != 0)
-      return {.alert = EBadRecordMac, .why = "record mac mismatch"};
-    return {data};
+    if (mac_) mac_->sum(packaad(version_, seq, record.data()), opened.data, right);
+    if (!whole) return fault(EBadRecordMac, "short record mac");
+    if (CRYPTO_memcmp(right, opened.data.data() + opened.data.size(), maclen_) != 0)
+      return fault(EBadRecordMac, "record mac mismatch");
+    return opened;
   }
 
  private:
@@ -237,7 +236,7 @@ class Sealing : public Secret {
     if (body.size() >= AEAD::kTag) {
       const Buffer data = body.first(body.size() - AEAD::kTag);
       setlength(record, data.size());
-      if (aead_->open(nonce, packaad(version_, seq, record.data()), body)) return {data};
+      if (aead_->open(nonce, packaad(version_, seq, record.data()), body)) return {.data = data};
     }
     return {.alert = EBadRecordMac, .why = "record mac mismatch"};
   }

@@ -1,0 +1,413 @@
+// The TLS device: a directory for each conversation, with the files that drive it.
+//
+// The device only protects records. A program opens tls/clone, which makes a conversation
+// and becomes its ctl file, and names a connection there. It makes the handshake itself,
+// through `hand`, loads the keys that come out of it and opens the way for others, who then
+// use `data` like any connection.
+//
+// Opened channels keep their conversation, so only an open looks for it in the table. The
+// table's lock also guards owners and permissions.
+
+#include "pkg/kern/devtls.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "pkg/kern/devtab.h"
+#include "pkg/kern/kern.h"
+
+namespace kern {
+
+constexpr size_t MaxTlsDevs = 1024;
+constexpr size_t Statlen = 1023;  // most bytes of the status text
+
+// A file is named by its kind and its conversation.
+enum {
+  tlsQtopdir = 1,
+  tlsQprotodir,
+  tlsQclonus,
+  tlsQencalgs,
+  tlsQhashalgs,
+  tlsQconvdir,
+  tlsQdata,
+  tlsQctl,
+  tlsQhand,
+  tlsQstatus,
+  tlsQstats,
+};
+static uint64_t tlsQID(size_t conv, int type) { return conv << 5 | uint64_t(type); }
+static int tlsTYPE(const Chan& c) { return int(c.Qid.Path & 0xF); }
+static size_t tlsCONV(const Chan& c) { return c.Qid.Path >> 5 & (MaxTlsDevs - 1); }
+
+static Lock tdlock;
+// By number. The places of those that are over are free, and used again.
+static std::vector<std::shared_ptr<TlsRec>>& tlsdevs() {  // under tdlock
+  static auto& all = *new std::vector<std::shared_ptr<TlsRec>>;
+  return all;
+}
+
+// ---- Names ----
+
+static void describe(const Chan& c, size_t conv, int type, Dir& dp) {
+  constexpr std::string_view names[] = {"", "#a",   "tls", "clone", "encalgs", "hashalgs",
+                                        "", "data", "ctl", "hand",  "status",  "stats"};
+  const uint64_t path = tlsQID(conv, type);
+  if (type < tlsQconvdir) {
+    const bool dir = type <= tlsQprotodir;
+    const uint32_t perm = dir || type == tlsQclonus ? 0555 : 0444;
+    return Devdir(c, {.Path = path, .Type = dir ? QTDIR : QTFILE}, names[type], 0, Eve, perm, dp);
+  }
+  std::lock_guard lock(tdlock);
+  const TlsRec* tr = tlsdevs()[conv].get();
+  const std::string owner = tr ? tr->user : std::string(Eve);
+  if (type == tlsQconvdir)
+    return Devdir(c, {.Path = path, .Type = QTDIR}, std::to_string(conv), 0, owner, 0555, dp);
+  uint32_t perm = tr ? tr->perm : 0;
+  if (type == tlsQstatus || type == tlsQstats) perm &= 0444;
+  Devdir(c, {.Path = path}, names[type], 0, owner, perm, dp);
+}
+
+static int tlsgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
+  constexpr int convdir[] = {tlsQctl, tlsQdata, tlsQhand, tlsQstatus, tlsQstats};
+  auto give = [&](size_t conv, int type) {
+    describe(c, conv, type, dp);
+    return 1;
+  };
+  const size_t n = size_t(i);
+  switch (tlsTYPE(c)) {
+    case tlsQtopdir:
+      if (i == DEVDOTDOT) return give(0, tlsQtopdir);
+      return i == 0 ? give(0, tlsQprotodir) : -1;
+    case tlsQprotodir: {
+      if (i == DEVDOTDOT) {
+        give(0, tlsQtopdir);
+        dp.Name.assign(1, '.');
+        return 1;
+      }
+      if (i < 3) return give(0, tlsQclonus + i);
+      {
+        std::lock_guard lock(tdlock);
+        if (n - 3 >= tlsdevs().size()) return -1;
+      }
+      return give(n - 3, tlsQconvdir);
+    }
+    case tlsQconvdir:
+      if (i == DEVDOTDOT) return give(0, tlsQprotodir);
+      return n < std::size(convdir) ? give(tlsCONV(c), convdir[n]) : -1;
+    default:
+      return give(tlsCONV(c), tlsTYPE(c));
+  }
+}
+
+static ChanRef tlsattach(std::string_view spec) {
+  ChanRef c = Devattach('a', spec);
+  c->Qid.Path = tlsQID(0, tlsQtopdir);
+  return c;
+}
+
+static std::optional<Walkqid> tlswalk(Chan& c, Names names) {
+  return Devwalk(c, names, {}, tlsgen);
+}
+static int64_t tlsstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, tlsgen); }
+
+// A change of a file that all conversations share is one of the first conversation.
+static int64_t tlswstat(Chan& c, Bytes entry) {
+  std::lock_guard lock(tdlock);
+  const size_t conv = tlsCONV(c);
+  TlsRec* tr = conv < tlsdevs().size() ? tlsdevs()[conv].get() : nullptr;
+  if (!tr) Error(Ebadusefd);
+  if (up->User != tr->user) Error(Eperm);
+  Dir dir;
+  const uint32_t n = fcall::ConvM2D(entry, dir);
+  if (n == 0) Error(Estatsmall);
+  if (!dir.Uid.empty()) tr->user = dir.Uid;
+  if (dir.Mode != ~uint32_t(0)) tr->perm = dir.Mode;
+  return n;
+}
+
+// ---- Open and close ----
+
+static void newtls(Chan& c) {
+  auto tr = std::make_shared<TlsRec>();
+  tr->user = up->User;
+  std::lock_guard lock(tdlock);
+  auto& all = tlsdevs();
+  auto place = std::ranges::find(all, nullptr);
+  if (place == all.end()) {
+    if (all.size() == MaxTlsDevs) Error("no free devices");
+    place = all.insert(place, nullptr);
+  }
+  *place = tr;
+  c.Qid = {.Path = tlsQID(size_t(place - all.begin()), tlsQctl)};
+  c.Aux = std::move(tr);
+}
+
+static void claim(Chan& c, int omode) {
+  std::lock_guard lock(tdlock);
+  const std::shared_ptr<TlsRec>& tr = tlsdevs()[tlsCONV(c)];
+  if (!tr) Error("must open connection using clone");
+  Devpermcheck(tr->user, tr->perm, omode);
+  if (tlsTYPE(c) == tlsQhand) openhand(*tr);
+  tr->ref++;
+  c.Aux = tr;
+}
+
+static ChanRef tlsopen(ChanRef c, int omode) {
+  Openmode(omode);  // a bad mode must not count as an open file
+  const int type = tlsTYPE(*c);
+  const bool writable =
+      type == tlsQclonus || type == tlsQctl || type == tlsQdata || type == tlsQhand;
+  if (!writable && omode != OREAD) Error(Eperm);
+  if (type == tlsQclonus)
+    newtls(*c);
+  else if (type > tlsQconvdir)
+    claim(*c, omode);
+  c->Iounit = type == tlsQdata ? Qiomaxatomic : type == tlsQhand ? MaxRecLen : 0;
+  return Opened(std::move(c), omode);
+}
+
+static void tlsclose(Chan& c) {
+  if (!(c.Flag & COPEN) || !c.Aux) return;
+  TlsRec& tr = c.aux<TlsRec>();
+  if (tlsTYPE(c) == tlsQhand) closehand(tr);
+  {
+    std::lock_guard lock(tdlock);
+    if (--tr.ref > 0) return;
+    tlsdevs()[tlsCONV(c)] = nullptr;
+  }
+  tlshangup(tr);
+}
+
+// ---- Control messages ----
+
+// Whether c is a file of the conversation, or is carried by one, however deep.
+static bool carriedby(const Chan* c, const TlsRec& tr) {
+  while (Device(*c).Dc == 'a' && c->Aux) {
+    const TlsRec& outer = c->aux<TlsRec>();
+    if (&outer == &tr) return true;
+    if (!outer.c) return false;
+    c = outer.c->c.get();
+  }
+  return false;
+}
+
+static int versionof(std::string_view text) {
+  const int64_t version = strtol(text);
+  if (version < MinProtoVersion || version > MaxProtoVersion) Error("unsupported version");
+  return int(version);
+}
+
+static void setchannel(TlsRec& tr, std::string_view fd, std::string_view version) {
+  if (tr.c) Error(Einuse);
+  const int v = versionof(version);
+  ChanRef c = tlsbuftochan(fd);
+  std::lock_guard lock(tdlock);
+  if (carriedby(c.get(), tr)) Error(Ebadusefd);
+  tr.c = std::make_unique<Carrier>(std::move(c));
+  tr.version = v;
+  std::lock_guard state(tr.statelk);
+  if (tr.state == SClosed) tr.state = SHandshake;
+}
+
+static void setsecret(TlsRec& tr, const std::vector<std::string>& args) {
+  tr.in.next.reset();
+  tr.out.next.reset();
+  Secrets s = newsecrets(tr.version, args[1], args[2], args[4]);
+  const bool isclient = strtol(args[3]) != 0;
+  tr.in.next = std::move(isclient ? s.toclient : s.toserver);
+  tr.out.next = std::move(isclient ? s.toserver : s.toclient);
+}
+
+static void opendata(TlsRec& tr) {
+  if (!tr.in.sec || !tr.out.sec) Error("cipher must be configured before enabling data messages");
+  std::lock_guard lock(tr.statelk);
+  if (!(tr.state & (SHandshake | SOpen))) Error("cannot enable data messages");
+  tr.state = SOpen;
+  tr.opened = true;
+}
+
+static void sendclose(TlsRec& tr) {
+  sendAlert(tr, ECloseNotify);
+  tlsclosed(tr, SLClose);
+}
+
+static void control(TlsRec& tr, const std::vector<std::string>& args) {
+  const std::string& word = args[0];
+  auto usage = [&](size_t n, std::string_view text) {
+    if (args.size() != n) Errorf("usage: {}", text);
+  };
+  auto needchannel = [&](std::string_view error) {
+    if (!tr.c) Error(error);
+  };
+  constexpr std::string_view noalerts = "must set fd before sending alerts";
+
+  std::unique_lock in(tr.in.seclock), out(tr.out.seclock);
+  auto unlock = [&] {
+    out.unlock();
+    in.unlock();
+  };
+  if (word == "fd") {
+    usage(3, "fd open-fd version");
+    setchannel(tr, args[1], args[2]);
+  } else if (word == "version") {
+    usage(2, "version vers");
+    needchannel("must set fd before version");
+    if (tr.verset) Error("version already set");
+    tr.version = versionof(args[1]);
+    tr.verset = true;
+  } else if (word == "secret") {
+    usage(5, "secret hashalg encalg isclient secretdata");
+    if (!tr.c || !tr.verset) Error("must set fd and version before secrets");
+    setsecret(tr, args);
+  } else if (word == "changecipher") {
+    usage(1, "changecipher");
+    if (!tr.out.next) Error("cannot change cipher spec without setting secret");
+    unlock();
+    constexpr uint8_t one[] = {1};
+    tlsrecwrite(tr, RChangeCipherSpec, one);
+  } else if (word == "opened") {
+    usage(1, "opened");
+    opendata(tr);
+  } else if (word == "alert") {
+    usage(2, "alert n");
+    needchannel(noalerts);
+    unlock();
+    if (const int64_t code = strtol(args[1]); code != ECloseNotify)
+      sendAlert(tr, code);
+    else
+      sendclose(tr);
+  } else if (word == "hangup") {
+    needchannel(noalerts);
+    unlock();
+    sendclose(tr);
+  } else if (word == "debug") {
+    tr.debug = args.size() != 2 || args[1] == "on";
+  } else {
+    Error(Ebadarg);
+  }
+}
+
+// ---- What can be read and written ----
+
+static std::string_view tlsstate(int state) {
+  switch (state) {
+    case SHandshake:
+      return "Handshaking";
+    case SOpen:
+      return "Established";
+    case SRClose:
+      return "RemoteClosed";
+    case SLClose:
+      return "LocalClosed";
+    case SAlert:
+      return "Alerting";
+    case SError:
+      return "Errored";
+    case SClosed:
+      return "Closed";
+    default:
+      return "Unknown";
+  }
+}
+
+static std::string status(TlsRec& tr) {
+  std::scoped_lock in(tr.in.seclock);
+  std::scoped_lock out(tr.out.seclock);
+  int state;
+  {
+    std::lock_guard lock(tr.statelk);
+    state = tr.state;
+  }
+  std::string text = fmt::format("State: {}\nVersion: {:#x}\n", tlsstate(state), tr.version.load());
+  auto show = [&](std::string_view kind, std::string_view way, const SecretRef& s) {
+    if (s)
+      text += fmt::format("{0}Enc{1}: {2}\n{0}Hash{1}: {3}\n", kind, way, s->encalg, s->hashalg);
+  };
+  show("", "In", tr.in.sec);
+  show("New", "In", tr.in.next);
+  show("", "Out", tr.out.sec);
+  show("New", "Out", tr.out.next);
+  if (tr.c) text += fmt::format("Chan: {}\n", tr.c->c->Path ? tr.c->c->Path->S : "<nil path>");
+  return text.substr(0, Statlen);
+}
+
+static std::string stats(const TlsRec& tr) {
+  return fmt::format("DataIn: {}\nDataOut: {}\nHandIn: {}\nHandOut: {}\n", tr.datain.load(),
+                     tr.dataout.load(), tr.handin.load(), tr.handout.load());
+}
+
+void pdump(const TlsRec& tr, Bytes data, std::string_view tag) {
+  if (!tr.debug) return;
+  while (!data.empty()) {
+    const Bytes part = data.first(std::min<size_t>(data.size(), 32));
+    data = data.subspan(part.size());
+    std::string line(tag);
+    for (uint8_t b : part)
+      line += b >= 0x20 && b < 0x7F ? fmt::format(" {}", char(b)) : fmt::format(" {:02x}", b);
+    Pprint("{}{}\n", line, data.empty() ? "" : "...");
+  }
+}
+
+static BlockRef tlsbread(Chan& c, int64_t n, int64_t offset) {
+  switch (tlsTYPE(c)) {
+    case tlsQdata:
+      return readdata(c.aux<TlsRec>(), n);
+    case tlsQhand:
+      return readhand(c.aux<TlsRec>(), n);
+    default:
+      return Devbread(c, n, offset);
+  }
+}
+
+static int64_t tlsread(Chan& c, Buffer buf, int64_t offset) {
+  if (Isdir(c)) return Devdirread(c, buf, {}, tlsgen);
+  switch (tlsTYPE(c)) {
+    case tlsQencalgs:
+      return Readstr(offset, buf, Algnames(tlsencrypttab));
+    case tlsQhashalgs:
+      return Readstr(offset, buf, Algnames(tlshashtab));
+    case tlsQctl:
+      return Readstr(offset, buf, std::to_string(tlsCONV(c)));
+    case tlsQstatus:
+      return Readstr(offset, buf, status(c.aux<TlsRec>()));
+    case tlsQstats:
+      return Readstr(offset, buf, stats(c.aux<TlsRec>()));
+    case tlsQdata:
+    case tlsQhand:
+      return Readblist(tlsbread(c, std::ssize(buf), offset).get(), buf, 0);
+    default:
+      Error(Ebadusefd);
+  }
+}
+
+static int64_t tlswrite(Chan& c, Bytes data, int64_t) {
+  const int type = tlsTYPE(c);
+  if (type != tlsQctl && type != tlsQdata && type != tlsQhand) Error(Ebadusefd);
+  TlsRec& tr = c.aux<TlsRec>();
+  if (type == tlsQctl) {
+    const Secretcmd message(data);
+    if (message.F.empty()) Error("short control request");
+    control(tr, message.F);
+  } else {
+    const bool hand = type == tlsQhand;
+    tlsrecwrite(tr, hand ? RHandshake : RApplication, data);
+    (hand ? tr.handout : tr.dataout) += std::ssize(data);
+  }
+  return std::ssize(data);
+}
+
+const Dev tlsdevtab = {
+    .Dc = 'a',
+    .Name = "tls",
+    .Attach = tlsattach,
+    .Walk = tlswalk,
+    .Stat = tlsstat,
+    .Open = tlsopen,
+    .Close = tlsclose,
+    .Read = tlsread,
+    .Bread = tlsbread,
+    .Write = tlswrite,
+    .Wstat = tlswstat,
+};
+
+}  // namespace kern
