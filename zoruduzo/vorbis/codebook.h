@@ -24,8 +24,8 @@ struct Room {
 };
 
 struct Codebook {
-  int dim = 0;         // values of an entry
-  int entries = 0;     //
+  int dim = 0;  // values of an entry
+  int entries = 0;
   int lookupType = 0;  // 0: entries are only numbers
   codes::LowBitCodes codes;
   std::vector<float> vectors;  // dim values for each entry

@@ -8,8 +8,10 @@
 #include <numbers>
 #include <random>
 
+#include "zoruduzo/ogg/ogg.h"
 #include "zoruduzo/testdata/readers_test.h"
 #include "zoruduzo/vorbis/books.h"
+#include "zoruduzo/vorbis/stream.h"
 
 namespace zoruduzo::vorbis {
 namespace {
@@ -732,22 +734,33 @@ TEST(VorbisDecoder, PacketsThatAreNoSound) {
   EXPECT_TRUE((*dec)->Decode(Bytes{0})->empty());
 }
 
+// A book may have all entries and values that a file is allowed, in a few bytes: the lengths
+// come in a single run. Another link of the file that wants as much again ends it.
 TEST(VorbisDecoder, TinyHeadersCostLittle) {
-  // As many entries and values as all books together may have, in a few bytes: the lengths
-  // come in a single run.
-  auto book = [](int dim, int entries, int length) {
-    return Bits{kSync,  {dim, 16},       {entries, 24},
-                {1, 1}, {length - 1, 5}, {entries, std::bit_width(unsigned(entries))},
-                {1, 4}, {0, 69},         {0, 40}};
-  };
-  const Plain plain(1);
+  constexpr unsigned kLength = 22;
   auto parts = setupParts();
-  parts[1] = {{0, 8}};
-  for (auto field : book(4, 1 << 22, 22)) parts[1].push_back(field);
+  parts[1] = {{0, 8}, kSync, {4, 16}, {1 << kLength, 24}, {1, 1}, {kLength - 1, 5}};
+  const Bits values = {{1 << kLength, kLength + 1}, {1, 4}, {0, 69}, {0, 45}};
+  parts[1].insert(parts[1].end(), values.begin(), values.end());
+
+  const Plain plain(1);
+  Bytes ident = plain.ident(), file;
+  ident[11] = 2;
+  for (int link = 0; link < 5; link++) {
+    ident[20] = uint8_t(link);  // its bit rate
+    ogg::PageWriter pages(1);
+    for (const Bytes& packet : {ident, plain.comment(), bytes(parts), Bytes{0}})
+      pages.Add(packet, 0, true, false);
+    pages.Add(Bytes{0}, 50, true, true);
+    file.insert(file.end(), pages.Bytes().begin(), pages.Bytes().end());
+  }
+  ASSERT_LT(file.size(), 2000);
+
   const int64_t before = testdata::Memory::held;
   testdata::Memory::peak = before;
-  EXPECT_NE(refused(plain.ident(), plain.comment(), bytes(parts)), "");
-  EXPECT_GT(testdata::Memory::peak - before, 64 << 20);  // it was accepted
+  auto stream = Decode(std::make_shared<format::MemorySource>(file));
+  ASSERT_TRUE(stream) << stream.err().text();
+  EXPECT_EQ((*stream)->info().Frames, 50);
   EXPECT_LT(testdata::Memory::peak - before, testdata::Memory::kMost);
 }
 

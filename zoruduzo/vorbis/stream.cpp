@@ -32,15 +32,15 @@ constexpr int64_t kMostBytes = 1 << 30;
 constexpr int64_t kNone = -1;                    // no granule position
 constexpr int64_t kFarthest = int64_t(1) << 60;  // that one counts for: no sum overflows
 
+using Bytes = std::vector<uint8_t>;
 using Packets = std::vector<ogg::Packet>;
 
 struct Link {
   std::shared_ptr<Decoder> dec;
-  Packets headers;
-  std::vector<std::vector<uint8_t>> packets;  // those with sound
-  std::vector<int64_t> end;                   // where the sound of each one ends
-  int64_t start = 0, total = 0;               // what is played of all this
-  int64_t offset = 0;                         // where that begins in the whole stream
+  std::vector<Bytes> packets;    // those with sound
+  std::vector<int64_t> end;      // where the sound of each one ends
+  int64_t start = 0, total = 0;  // what is played of all this
+  int64_t offset = 0;            // where that begins in the whole stream
 };
 
 // What the granule positions say about the start and the length. `granule` has one for each
@@ -58,23 +58,29 @@ void trim(Link& link, const std::vector<int64_t>& granule) {
   link.total = std::max<int64_t>(link.end.back() - cut - link.start, 0);
 }
 
-Result<Link> newLink(Packets packets, std::span<const Link> before, Room& room) {
+// The decoders of a file, by the headers that they are made of.
+struct Decoders {
+  Room room;
+  std::map<std::pair<Bytes, Bytes>, std::shared_ptr<Decoder>> made;
+
+  Result<std::shared_ptr<Decoder>> of(Packets& packets) {
+    Bytes &ident = packets[0].Data, &comment = packets[1].Data, &setup = packets[2].Data;
+    if (auto found = made.find({ident, setup}); found != made.end()) {
+      if (Err err = checkComment(comment)) return err;
+      return found->second;
+    }
+    auto dec = NewDecoder(ident, comment, setup, room);
+    if (!dec) return dec.err();
+    return made[{std::move(ident), std::move(setup)}] = std::move(*dec);
+  }
+};
+
+Result<Link> newLink(Packets packets, Decoders& decoders) {
   if (packets.size() < 3)
     return Err("the Vorbis stream has fewer than three header packets: the file is cut or damaged");
-  Link link;
-  link.headers.assign(std::move_iterator(packets.begin()), std::move_iterator(packets.begin() + 3));
-  const auto& h = link.headers;
-  const auto same = std::ranges::find_if(before, [&](const Link& other) {
-    return other.headers[0].Data == h[0].Data && other.headers[2].Data == h[2].Data;
-  });
-  if (same != before.end()) {
-    if (Err err = checkComment(h[1].Data)) return err;
-    link.dec = same->dec;
-  } else {
-    auto dec = NewDecoder(h[0].Data, h[1].Data, h[2].Data, room);
-    if (!dec) return dec.err();
-    link.dec = std::move(*dec);
-  }
+  auto dec = decoders.of(packets);
+  if (!dec) return dec.err();
+  Link link{.dec = std::move(*dec)};
 
   std::vector<int64_t> granule;
   int previous = 0;
@@ -135,7 +141,7 @@ class VorbisStream : public Stream {
 
 Err VorbisStream::Open(std::vector<Packets> streams) {
   Err reason;
-  Room room;
+  Decoders decoders;
   for (Packets& packets : streams) {
     if (!begins(packets, "\1vorbis")) {
       const auto start = base::textof(packets[0].Data).substr(0, 8);
@@ -146,7 +152,7 @@ Err VorbisStream::Open(std::vector<Packets> streams) {
             base::quote(start));
       continue;
     }
-    auto link = newLink(std::move(packets), links_, room);
+    auto link = newLink(std::move(packets), decoders);
     if (!link && links_.empty()) return link.err();
     if (!link) break;
     if (!links_.empty()) {
