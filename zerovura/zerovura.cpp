@@ -15,7 +15,8 @@
   each(tfmx) \
   each(sid) \
   each(hvl) \
-  each(it)
+  each(it) \
+  each(xm)
 // clang-format on
 
 #define DECLARE(player)        \
