@@ -33,6 +33,9 @@ T Glide<T>::at(int64_t time) const {
   return between(from, to, double(time - begin) / double(end - begin));
 }
 
+template struct Glide<float>;  // for other renderers
+template struct Glide<Position>;
+
 template <class T>
 void Mixer::glide(Glide<T>& value, const T& to) const {
   value = {value.at(time_), to, time_, time_ + std::llround(kGlide * double(rate_))};

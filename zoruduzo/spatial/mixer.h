@@ -10,6 +10,7 @@
 namespace zoruduzo::spatial {
 
 class Mixer;
+class Binaural;
 
 // A value on its way to another one, by a clock that counts frames.
 template <class T>
@@ -27,6 +28,7 @@ class Source {
 
  private:
   friend Mixer;
+  friend Binaural;
   Source(Mixer& mixer, const Position& place, bool lfe)
       : mixer_(&mixer), lfe_(lfe), place_{place, place} {}
 
@@ -47,6 +49,8 @@ class Renderer {
   virtual void SetLFE(float gain) = 0;
   // Renders the frames of `in`; `out` has room for as many. One task at a time.
   virtual void Process(std::span<const float> in, std::span<float> out) = 0;
+  // How many frames the output is behind the input.
+  virtual int64_t Latency() const { return 0; }
 };
 
 // Plays its sources on speakers around the listener. A source begins at the place of the
@@ -63,6 +67,7 @@ class Mixer final : public Renderer {
 
  private:
   friend Source;
+  friend Binaural;
   void gains(const Source& source, const Position& place, std::span<float> gains) const;
   template <class T>
   void glide(Glide<T>& value, const T& to) const;

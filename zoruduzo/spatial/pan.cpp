@@ -50,6 +50,10 @@ Gains stereo(double azimuth) {
 
 }  // namespace
 
+float distGain(const Position& from) {
+  return from.Distance > 0 ? float(1 / std::max(from.Distance, 0.25)) : 1;
+}
+
 Panner::Panner(const Layout& speakers, const std::vector<Position>& at) {
   for (size_t i = 0; i < speakers.size(); i++)
     if (speakers[i] != LFE) places_.push_back({i, at[i].Azimuth});
@@ -70,8 +74,7 @@ void Panner::pan(const Position& from, std::span<float> gains) const {
     between(azimuth, gains);
   }
 
-  if (from.Distance > 0 && from.Distance != 1)
-    for (float& gain : gains) gain *= float(1 / std::max(from.Distance, 0.25));
+  for (float& gain : gains) gain *= distGain(from);
 }
 
 // Finds the two neighbours that the sound is between, or else the nearest speaker.

@@ -7,6 +7,9 @@
 
 namespace zoruduzo::spatial {
 
+// How loud a sound is at its distance, beside one at distance 1.
+float distGain(const Position& from);
+
 class Panner {
  public:
   // `at` has one place for each speaker.
