@@ -117,6 +117,55 @@ static std::vector<uint8_t> sid() {
   return file.bytes;
 }
 
+// FastTracker 2 on 32 channels, with an arpeggio on each.
+static std::vector<uint8_t> xm() {
+  ByteWriter file;
+  file.text("Extended Module: ");
+  file.bytes.resize(58);
+  file.le<uint16_t>(0x104).le<uint32_t>(276).le<uint16_t>(1).le<uint16_t>(0).le<uint16_t>(32);
+  file.le<uint16_t>(1).le<uint16_t>(1).le<uint16_t>(1).le<uint16_t>(6).le<uint16_t>(125);
+  file.bytes.resize(336);
+  file.le<uint32_t>(9);
+  file.bytes.push_back(0);
+  file.le<uint16_t>(64).le<uint16_t>(64 * 32 * 5);
+  for (int cell = 0; cell < 64 * 32; cell++)
+    file.add(std::array<uint8_t, 5>{uint8_t(40 + cell % 25), 1, 0, 0, 0x47});
+  const size_t instrument = file.bytes.size();
+  file.le<uint32_t>(263);
+  file.bytes.resize(instrument + 27);
+  file.le<uint16_t>(1).bytes.resize(instrument + 263);
+  file.le<uint32_t>(10000).le<uint32_t>(0).le<uint32_t>(10000);
+  file.add(std::array<uint8_t, 6>{64, 0, 1, 128, 0, 0}).bytes.resize(instrument + 303);
+  for (int i = 0; i < 10000; i++) file.bytes.push_back(uint8_t(i * i / 64));
+  return file.bytes;
+}
+
+// Scream Tracker 3 on an Ultrasound, with 16 channels.
+static std::vector<uint8_t> s3m() {
+  ByteWriter file;
+  file.bytes.resize(32);
+  file.le<uint16_t>(1).le<uint16_t>(1).le<uint16_t>(1).le<uint16_t>(0).le<uint16_t>(0x1320);
+  file.le<uint16_t>(1).text("SCRM").add(std::array<uint8_t, 5>{64, 6, 125, 48, 16});
+  file.bytes.resize(64);
+  for (int i = 0; i < 32; i++) file.bytes.push_back(uint8_t(i < 16 ? i : 255));
+  file.bytes.push_back(0);
+  file.le<uint16_t>(0x10).le<uint16_t>(0x20).bytes.resize(0x100);
+  file.bytes.push_back(1);
+  file.bytes.resize(0x10E);
+  file.le<uint16_t>(0x400).le<uint32_t>(10000).le<uint32_t>(0).le<uint32_t>(10000);
+  file.add(std::array<uint8_t, 4>{64, 0, 0, 1}).le<uint32_t>(8363).bytes.resize(0x200);
+  file.le<uint16_t>(2 + 64 * (16 * 5 + 1));
+  for (int row = 0; row < 64; row++) {
+    for (int c = 0; c < 16; c++)
+      file.add(std::array<uint8_t, 5>{uint8_t(0xA0 | c), uint8_t(0x30 + (row + c) % 12), 1,
+                                      'J' - '@', 0x47});
+    file.bytes.push_back(0);
+  }
+  file.bytes.resize(0x4000);
+  for (int i = 0; i < 10000; i++) file.bytes.push_back(uint8_t(i * i / 64));
+  return file.bytes;
+}
+
 static void ready() {
   [[maybe_unused]] static const bool once = (zoruduzo::init(), zerovura::init(), true);
 }
@@ -138,6 +187,8 @@ BENCHMARK_CAPTURE(play, hvl, "hvl", hvl());
 BENCHMARK_CAPTURE(play, mod, "mod", mod());
 BENCHMARK_CAPTURE(play, sid, "sid", sid());
 BENCHMARK_CAPTURE(play, it, "it", it());
+BENCHMARK_CAPTURE(play, xm, "xm", xm());
+BENCHMARK_CAPTURE(play, s3m, "s3m", s3m());
 
 static void openmod(benchmark::State& state) {
   ready();

@@ -16,7 +16,8 @@
   each(sid) \
   each(hvl) \
   each(it) \
-  each(xm)
+  each(xm) \
+  each(s3m)
 // clang-format on
 
 #define DECLARE(player)        \

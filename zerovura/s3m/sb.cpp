@@ -1,0 +1,57 @@
+// The master volume is a table that makes the sum of all channels steeper. What leaves it at
+// one end comes back at the other, as it did.
+
+#include "zerovura/s3m/sb.h"
+
+#include <algorithm>
+
+namespace zerovura::s3m {
+namespace {
+
+constexpr int kMiddle = 1024;
+
+// What the card's clock gives for the tracker's setting of it.
+double cardRate(bool stereo) { return 1000000. / (256 - (stereo ? 210 : 233)); }
+
+}  // namespace
+
+SBPro::SBPro(std::span<Channel> channels, int mastermul, double rate)
+    : channels_(channels.first(16)),
+      stereo_(mastermul & 0x80),
+      resampler_(cardRate(stereo_), rate) {
+  const int master = std::max(mastermul & 0x7F, 16);
+  const int width = 32768 / master, first = (2048 - width) >> 1, slope = 65536 / width;
+  for (int i = 0; i < 2048; i++) {
+    const int at = i - first;
+    post_[i] = int8_t(at < 0 ? -128 : at < width ? ((at * slope & 0xFFFF) >> 8) - 128 : 127);
+  }
+}
+
+Frame SBPro::sample() {
+  int left = kMiddle, right = kMiddle;
+  for (Channel& c : channels_) {
+    if (!c.mSpeed || c.mPos == 0xFFFFFFFF || !c.base || c.mPos >= c.mEnd) continue;
+    const std::vector<int8_t>& data = c.base->data;
+    const int volume = c.mVol < 64 ? c.mVol * 255 / 63 : 255;
+    const int v = c.mPos < data.size() ? data[c.mPos] * volume >> 8 : 0;
+
+    const bool low = c.channelnum < 8;
+    const bool both = !stereo_ || c.amixtype < 0 || c.amixtype > 3;
+    const bool swapped = !(c.amixtype & 1);
+    if (both || low != swapped) left += v;
+    if (both || low == swapped) right += v;
+
+    const uint32_t step = c.mSpeed + c.mPoslow;
+    c.mPos += step >> 16;
+    c.mPoslow = step & 0xFFFF;
+    if (c.mPos < c.mEnd) continue;
+    if (uint16_t(c.mLoop) == kNoLoop) {
+      c.mSpeed = 0;
+    } else {
+      c.mPos += uint32_t(int32_t(int16_t(c.mLoop - c.mEnd)));
+    }
+  }
+  return {float(post_[left & 2047]) / 128, float(post_[right & 2047]) / 128};
+}
+
+}  // namespace zerovura::s3m
