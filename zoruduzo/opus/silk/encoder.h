@@ -1,16 +1,18 @@
-// The SILK layer of an Opus stream, written: speech at 48 kHz to the whole body of a packet, or
-// to the part below 8 kHz of a hybrid one.
+// The SILK layer of one Opus stream: packets of speech, one or two channels, at a constant rate.
 //
-//   silkEncoder silk(1, 60, 16, 20);                        // mono, 60 bytes, 16 kHz, 20 ms
-//   std::vector<uint8_t> body = silk.encodeLib(pcm, nullptr, 59);
+//   silkEncoder silk(channels, bytes, 16, 20);
+//   std::vector<uint8_t> body = silk.encodePacket(pcm);  // all behind the TOC byte
 //
-//   silk.hybridRate = 18000, silk.hybridMaxBits = 500;      // a hybrid packet
-//   silk.encodeLib(pcm, &enc, 90);                          // CELT goes on in the same coder
+// Or, for the lower band of a hybrid packet, whose upper band the same range coder then takes:
 //
-// Used by one task at a time. A packet shapes the next ones, so all are encoded in order.
+//   bool voiced = silk.encodeInto(enc, pcm, rate, maxBits);
+//
+// pcm is at 48 kHz, interleaved, packetMS * 48 samples a channel; beyond -1 to 1 it is clipped, and
+// what is no number is silence. The sound comes out of a decoder silkDelay(fsKHz) samples later.
+//
+// Used by one task at a time.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <span>
 #include <vector>
@@ -21,20 +23,17 @@ namespace zoruduzo::opus {
 
 class silkEncoder {
  public:
-  // Coded channels, 1 or 2; bytes of a whole packet with its first one; the internal rate of 8, 12
-  // or 16 kHz; packets of 10, 20, 40 or 60 ms.
-  silkEncoder(int channels, int budget, int fs, int packetMS);
+  // `bytes` is what a body may take, at most 1275; fsKHz, the rate inside, is 8, 12 or 16, and
+  // packetMS 10, 20, 40 or 60.
+  silkEncoder(int channels, int bytes, int fsKHz, int packetMS);
   ~silkEncoder();
 
-  // One packet of interleaved samples, within -1 to 1, which may take `budget` bytes. Without a
-  // coder gives the body: at least two bytes, and no zeros at its end. With one, gives nothing.
-  std::vector<uint8_t> encodeLib(std::span<const float> pcm, ecEnc* enc, int budget);
+  // At least 2 bytes.
+  std::vector<uint8_t> encodePacket(std::span<const float> pcm);
 
-  // For the next hybrid packet: bits a second, and the most bits. 0: it is SILK alone.
-  int hybridRate = 0, hybridMaxBits = 0;
-
-  int voiced() const;    // frames of the first channel that were coded as voiced, so far
-  uint32_t rng() const;  // the coder's final one of the last packet that was SILK alone
+  // `rate` is in bits a second, maxBits what the packet may have when this is done. Tells whether
+  // a frame of the (first) channel has a pitch.
+  bool encodeInto(ecEnc& enc, std::span<const float> pcm, int rate, int maxBits);
 
  private:
   struct State;
