@@ -118,7 +118,7 @@ TEST(AEADs, SealAndOpenAndNoticeEveryChange) {
     other[3] ^= 1;
     EXPECT_FALSE(aead->open(nonce, other, copy));
     EXPECT_TRUE(aead->open(nonce, said, message));
-    message.resize(message.size() - AEAD::kTag);
+    message.erase(message.end() - AEAD::kTag, message.end());
     EXPECT_EQ(message, hex(c.plain));
   }
 }
