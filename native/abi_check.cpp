@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "native/capabilities.h"
+#include "native/headless.h"
 #include "native/input/remote.h"
 #include "native/platform.h"
 

@@ -1,5 +1,4 @@
-// What host and core do together: pure functions of their two capability masks, and the
-// rules for a host that has no window, or is in the background.
+// What host and core do together: pure functions of their two capability masks.
 #pragma once
 
 #include <cstdint>
@@ -57,34 +56,5 @@ constexpr bool BridgeDecidesClose(uint64_t core) {
   constexpr uint64_t kNeeded = GAME_CAPABILITY_RAW_INPUT | GAME_CAPABILITY_WINDOW_CONTROL;
   return (core & kNeeded) == kNeeded;
 }
-
-// ---- requests that must wait ----
-
-enum class HeadlessHandling {
-  kAtOnce,
-  kLatest,      // waits for a window; a later request may replace it
-  kInOrder,     // waits for a window
-  kForeground,  // waits for a window in the foreground
-};
-HeadlessHandling HeadlessHandlingFor(uint32_t kind);
-bool HeadlessKeeps(uint32_t kind, bool has_window, bool in_background);
-
-// Whether the process was started without a window to draw in, and if one has come since.
-class HeadlessLaunch {
- public:
-  static HeadlessLaunch& Shared();
-
-  void Request() { requested_ = true; }  // by a platform, before main
-
-  // False when the host runs already: then a window has come for it.
-  bool Enter();
-  void Leave();
-
-  bool Headless() const { return headless_; }
-  bool SceneConnected() const { return scene_connected_; }
-
- private:
-  bool requested_ = false, entered_ = false, headless_ = false, scene_connected_ = false;
-};
 
 }  // namespace game_runtime

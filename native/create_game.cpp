@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "native/calls/telephony.h"
 #include "native/capabilities.h"
 #include "native/host.h"
 #include "native/platform.h"
+#include "native/requests/applier.h"
 
 namespace game_runtime {
 namespace {
@@ -76,12 +78,12 @@ bool CreateGame(Host& host) {
   if (!host.game) return host.Fail();
   if (DrainsHostRequests(host.agreed.core)) {
     host.applier = std::make_unique<HostRequestApplier>(host.window, host.agreed.host,
-                                                        std::move(host.devices));
+                                                        std::move(*host.devices));
     std::string script = Environment("GAME_HOST_FOLDER_DIALOG_RESULT");
     if (host.agreed.automation && !script.empty())
       host.applier->SetFolderDialog(ScriptedFolderDialog(script, kScriptedDialogDelay));
   }
-  return host.telephony.Connect(host.game, host.agreed) || host.Fail();
+  return host.telephony->Connect(host.game, host.agreed) || host.Fail();
 }
 
 }  // namespace game_runtime

@@ -5,11 +5,14 @@
 //
 // On a desktop this happens only when automation plays it.
 
+#include "native/headless.h"
+
 #include <fmt/format.h>
 
-#include "native/capabilities.h"
+#include "native/calls/telephony.h"
 #include "native/host.h"
 #include "native/platform.h"
+#include "native/requests/applier.h"
 
 namespace game_runtime {
 namespace {
@@ -55,7 +58,7 @@ class Headless {
       case SDL_EVENT_TERMINATING:
         // The system may not let the program run on to its ordinary end.
         ended_ = true;
-        host_.telephony.StopScript();
+        host_.telephony->StopScript();
         if (host_.game) host_.Check(game_destroy(host_.game), "game_destroy");
         host_.game = 0;
         break;
@@ -82,6 +85,23 @@ class Headless {
 };
 
 }  // namespace
+
+HeadlessLaunch& HeadlessLaunch::Shared() {
+  static HeadlessLaunch launch;
+  return launch;
+}
+
+bool HeadlessLaunch::Enter() {
+  if (entered_) {
+    scene_connected_ = true;
+    return false;
+  }
+  entered_ = true;
+  headless_ = requested_;
+  return true;
+}
+
+void HeadlessLaunch::Leave() { entered_ = headless_ = false; }
 
 bool HeadlessWait(Host& host) {
   fmt::print(stderr,

@@ -12,9 +12,16 @@
 #include <span>
 
 #include "native/assets.h"
+#include "native/calls/telephony.h"
 #include "native/capabilities.h"
 #include "native/closing.h"
+#include "native/headless.h"
 #include "native/loop.h"
+#include "native/render/framebuffer_store.h"
+#include "native/render/render_commands.h"
+#include "native/render/texture_store.h"
+#include "native/requests/applier.h"
+#include "native/requests/device_requests.h"
 #include "native/window_icon.h"
 
 std::span<const uint8_t> game_window_icon_png();
@@ -103,7 +110,7 @@ bool StartGame(Host& host) {
 }
 
 void ShutDown(Host& host) {
-  host.telephony.StopScript();
+  host.telephony->StopScript();
   if (host.game) host.Check(game_destroy(host.game), "game_destroy");
   host.sound.Close();
   host.applier.reset();
@@ -127,9 +134,9 @@ int RunHost(int argc, char** argv) {
   } leave;
   if (!CheckAbi()) return 1;
 
-  Host host{.agreed = Negotiate()};
-  host.telephony.Start(host.agreed);
-  host.devices = DeviceRequests::Start(host.agreed);
+  Host host(Negotiate());
+  host.telephony->Start(host.agreed);
+  *host.devices = DeviceRequests::Start(host.agreed);
   for (char* argument : std::span(argv, argc)) host.arguments.append(argument).push_back('\0');
   ConfigureCloseHandling(BridgeDecidesClose(host.agreed.core));
   if (!StartSdl(host)) {
@@ -146,6 +153,13 @@ int RunHost(int argc, char** argv) {
   ShutDown(host);
   return host.failed ? 1 : host.status;
 }
+
+Host::Host(const Agreement& agreed)
+    : agreed(agreed),
+      telephony(std::make_unique<Telephony>()),
+      devices(std::make_unique<DeviceRequests>()) {}
+
+Host::~Host() = default;
 
 bool Host::SendLifecycle(uint32_t kind, const char* what, VirtualSize size) {
   GameLifecycleV1 event{.struct_size = sizeof event,

@@ -10,24 +10,28 @@
 #include "api/include/game_api.h"
 #include "native/abi_check.h"
 #include "native/app_events.h"
-#include "native/calls/telephony.h"
 #include "native/geometry.h"
 #include "native/input/raw_batch.h"
 #include "native/input/remote.h"
-#include "native/render/framebuffer_store.h"
-#include "native/render/render_commands.h"
-#include "native/render/texture_store.h"
-#include "native/requests/applier.h"
-#include "native/requests/device_requests.h"
 #include "native/sound/sound.h"
 
 namespace game_runtime {
+
+class CommandRenderer;
+class DeviceRequests;
+class FramebufferStore;
+class HostRequestApplier;
+class Telephony;
+class TextureStore;
 
 // The whole program; gives its exit status: the core's own after a quit request, 0 when the
 // user ends it, 1 after a failure.
 int RunHost(int argc, char** argv);
 
 struct Host {
+  explicit Host(const Agreement& agreed);
+  ~Host();
+
   Agreement agreed;
   std::string arguments;  // of the command line, each with its NUL
   std::string sound_manifest;
@@ -38,9 +42,9 @@ struct Host {
   uint64_t game = 0;  // the core's handle
 
   Sound sound;
-  Telephony telephony;
-  DeviceRequests devices;   // until the applier has them
-  PauseState pause{false};  // a desktop window goes on without the focus
+  std::unique_ptr<Telephony> telephony;
+  std::unique_ptr<DeviceRequests> devices;  // until the applier has them
+  PauseState pause{false};                  // a desktop window goes on without the focus
   RawInputBatch batch;
   RemoteQueue remote;
   std::unique_ptr<HostRequestApplier> applier;     // when the core makes requests
@@ -76,8 +80,5 @@ bool SetViewport(Host& host, VirtualSize size);
 
 // Gives the core its options and the command line. There may be no window yet.
 bool CreateGame(Host& host);
-
-// Runs the core until there is a window to open; false when the run ends before.
-bool HeadlessWait(Host& host);
 
 }  // namespace game_runtime

@@ -9,6 +9,7 @@
 
 #include "cbridge/cbridge.h"
 #include "native/render/pixels.h"
+#include "native/sdl_ptr.h"
 #include "native/step_clock.h"
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION

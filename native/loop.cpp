@@ -18,7 +18,11 @@
 #include "native/capabilities.h"
 #include "native/closing.h"
 #include "native/platform.h"
+#include "native/render/framebuffer_store.h"
 #include "native/render/pixels.h"
+#include "native/render/render_commands.h"
+#include "native/render/texture_store.h"
+#include "native/requests/applier.h"
 
 namespace game_runtime {
 

@@ -2,19 +2,20 @@
 // the quiet answers, and a phone's or television's layer takes that file's place.
 #pragma once
 
-#include <SDL3/SDL.h>
-
 #include <cstdint>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
-#include "native/calls/call_service.h"
-#include "native/calls/voice_service.h"
-#include "native/requests/device_services.h"
+union SDL_Event;
 
 namespace game_runtime {
+
+class CallBackend;
+class CallService;
+class DeviceServices;
+class VoiceBackend;
 
 bool LaunchedInBackground();
 bool AppInBackground();  // asked in each frame after such a launch

@@ -3,6 +3,10 @@
 
 #include "native/platform.h"
 
+#include "native/calls/call_service.h"
+#include "native/calls/voice_service.h"
+#include "native/requests/device_services.h"
+
 namespace game_runtime {
 
 bool LaunchedInBackground() { return false; }

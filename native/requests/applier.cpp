@@ -14,7 +14,6 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
-#include "native/capabilities.h"
 #include "native/closing.h"
 #include "native/geometry.h"
 #include "native/input/injection.h"
@@ -58,6 +57,9 @@ constexpr uint64_t kNeeds[] = {
 };
 
 constexpr uint32_t kMaxReadbackSide = 16384;
+
+// SDL takes a text up to its first NUL.
+std::string Text(std::span<const uint8_t> payload) { return {payload.begin(), payload.end()}; }
 
 // Keyboards that correct what is typed would spoil commands.
 bool StartTextInput(SDL_Window* window, bool plain) {
@@ -134,46 +136,10 @@ size_t HostRequestApplier::ApplyKept(RawInputBatch& batch) {
 void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const uint8_t> payload,
                                RawInputBatch& batch) {
   if (request.kind >= std::size(kNeeds) || !Has(kNeeds[request.kind])) return;
-  // SDL takes a text up to its first NUL.
-  std::string text(payload.begin(), payload.end());
+  if (ApplyToWindow(request, payload) || ApplyToInput(request, payload)) return;
   switch (request.kind) {
-    case GAME_REQUEST_SET_TITLE:
-      SDL_SetWindowTitle(window_, text.c_str());
-      break;
-    case GAME_REQUEST_SET_WINDOW_SIZE:
-      if (!request.width || !request.height) break;
-      SDL_SetWindowSize(window_, int(request.width), int(request.height));
-      SDL_SyncWindow(window_);
-      break;
-    case GAME_REQUEST_SET_WINDOW_POSITION:
-      SDL_SetWindowPosition(window_, request.x, request.y);
-      placed_ = true;
-      break;
-    case GAME_REQUEST_SET_MINIMUM_SIZE:
-      SDL_SetWindowMinimumSize(window_, int(request.width), int(request.height));
-      break;
-    case GAME_REQUEST_SET_FULLSCREEN:
-      SetFullscreen(request);
-      break;
-    case GAME_REQUEST_SHOW_WINDOW:
-      ShowWindow(request.value);
-      break;
-    case GAME_REQUEST_SET_CURSOR:
-      pointer_.Set(request, payload, PixelDensity(window_));
-      break;
-    case GAME_REQUEST_RESET_CURSOR:
-      pointer_.Reset();
-      break;
-    case GAME_REQUEST_SET_SYSTEM_CURSOR:
-      pointer_.SetSystem(request.value);
-      break;
-    case GAME_REQUEST_WARP_MOUSE: {
-      float density = PixelDensity(window_);
-      SDL_WarpMouseInWindow(window_, float(request.x) / density, float(request.y) / density);
-      break;
-    }
     case GAME_REQUEST_SET_CLIPBOARD:
-      if (!SDL_SetClipboardText(text.c_str()))
+      if (!SDL_SetClipboardText(Text(payload).c_str()))
         fmt::print(stderr, "SDL_SetClipboardText failed: {}\n", SDL_GetError());
       break;
     case GAME_REQUEST_GET_CLIPBOARD:
@@ -182,16 +148,6 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
     case GAME_REQUEST_QUIT:
       quit_requested_ = true;
       exit_status_ = request.value;
-      break;
-    case GAME_REQUEST_SET_TEXT_INPUT:
-      if (request.value)
-        StartTextInput(window_,
-                       request.flags & GAME_TEXT_INPUT_PLAIN && Has(GAME_CAPABILITY_SOFT_KEYBOARD));
-      else
-        SDL_StopTextInput(window_);
-      break;
-    case GAME_REQUEST_INJECT_INPUT:
-      Inject(payload);
       break;
     case GAME_REQUEST_READBACK:
       Readback(request, batch);
@@ -211,11 +167,68 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
       if (surface_display_ && request.value > 0)
         surface_display_(uint32_t(request.value), request.width);
       break;
-    case GAME_REQUEST_SET_REMOTE_MENU:
-      SetRemoteMenuToSystem(request.value);
-      break;
     default:
       if (request.kind >= GAME_REQUEST_POST_NOTIFICATION) devices_.Handle(request, payload, batch);
+  }
+}
+
+bool HostRequestApplier::ApplyToWindow(const GameHostRequestV1& request,
+                                       std::span<const uint8_t> payload) {
+  switch (request.kind) {
+    case GAME_REQUEST_SET_TITLE:
+      SDL_SetWindowTitle(window_, Text(payload).c_str());
+      return true;
+    case GAME_REQUEST_SET_WINDOW_SIZE:
+      if (!request.width || !request.height) return true;
+      SDL_SetWindowSize(window_, int(request.width), int(request.height));
+      SDL_SyncWindow(window_);
+      return true;
+    case GAME_REQUEST_SET_WINDOW_POSITION:
+      SDL_SetWindowPosition(window_, request.x, request.y);
+      placed_ = true;
+      return true;
+    case GAME_REQUEST_SET_MINIMUM_SIZE:
+      SDL_SetWindowMinimumSize(window_, int(request.width), int(request.height));
+      return true;
+    case GAME_REQUEST_SET_FULLSCREEN:
+      SetFullscreen(request);
+      return true;
+    case GAME_REQUEST_SHOW_WINDOW:
+      ShowWindow(request.value);
+      return true;
+    default:
+      return false;
+  }
+}
+
+bool HostRequestApplier::ApplyToInput(const GameHostRequestV1& request,
+                                      std::span<const uint8_t> payload) {
+  switch (request.kind) {
+    case GAME_REQUEST_SET_CURSOR:
+      pointer_.Set(request, payload, PixelDensity(window_));
+      return true;
+    case GAME_REQUEST_RESET_CURSOR:
+      pointer_.Reset();
+      return true;
+    case GAME_REQUEST_SET_SYSTEM_CURSOR:
+      pointer_.SetSystem(request.value);
+      return true;
+    case GAME_REQUEST_WARP_MOUSE: {
+      float density = PixelDensity(window_);
+      SDL_WarpMouseInWindow(window_, float(request.x) / density, float(request.y) / density);
+      return true;
+    }
+    case GAME_REQUEST_SET_TEXT_INPUT:
+      SetTextInput(request);
+      return true;
+    case GAME_REQUEST_INJECT_INPUT:
+      Inject(payload);
+      return true;
+    case GAME_REQUEST_SET_REMOTE_MENU:
+      SetRemoteMenuToSystem(request.value);
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -224,6 +237,11 @@ void HostRequestApplier::SetFullscreen(const GameHostRequestV1& request) {
   bool on = toggle ? !(SDL_GetWindowFlags(window_) & SDL_WINDOW_FULLSCREEN) : request.value;
   if (!SDL_SetWindowFullscreen(window_, on))
     fmt::print(stderr, "SDL_SetWindowFullscreen failed: {}\n", SDL_GetError());
+}
+
+void HostRequestApplier::SetTextInput(const GameHostRequestV1& request) {
+  bool plain = request.flags & GAME_TEXT_INPUT_PLAIN && Has(GAME_CAPABILITY_SOFT_KEYBOARD);
+  request.value ? StartTextInput(window_, plain) : SDL_StopTextInput(window_);
 }
 
 // The window was centred when it was made, but has since been given its real size.

@@ -73,7 +73,8 @@ class HostRequestApplier {
  private:
   void Apply(const GameHostRequestV1& request, std::span<const uint8_t> payload,
              RawInputBatch& batch);
-  bool ApplyToWindow(const GameHostRequestV1& request, const std::string& text);
+  // True when it was such a request.
+  bool ApplyToWindow(const GameHostRequestV1& request, std::span<const uint8_t> payload);
   bool ApplyToInput(const GameHostRequestV1& request, std::span<const uint8_t> payload);
   bool Has(uint64_t capabilities) const { return capabilities_ & capabilities; }
 

@@ -1,3 +1,7 @@
+// Some requests of the core cannot be carried out without a window, and some not in the
+// background. They are kept and replayed, except those that lose nothing by being done at
+// once: quitting, or asking a device that needs no window.
+//
 // A host without a window may run for days while the core goes on setting titles and cursors,
 // so what is kept is the state to be reached, not the road to it. Two things are more than
 // state: a toggle of full screen turns round what was kept before it, and reading the
@@ -6,8 +10,6 @@
 #include "native/requests/kept_requests.h"
 
 #include <algorithm>
-
-#include "native/capabilities.h"
 
 namespace game_runtime {
 namespace {
@@ -19,6 +21,48 @@ uint32_t Slot(uint32_t kind) {
 }
 
 }  // namespace
+
+HeadlessHandling HeadlessHandlingFor(uint32_t kind) {
+  switch (kind) {
+    case GAME_REQUEST_SET_TITLE:
+    case GAME_REQUEST_SET_WINDOW_SIZE:
+    case GAME_REQUEST_SET_WINDOW_POSITION:
+    case GAME_REQUEST_SET_MINIMUM_SIZE:
+    case GAME_REQUEST_SET_FULLSCREEN:
+    case GAME_REQUEST_SHOW_WINDOW:
+    case GAME_REQUEST_SET_CURSOR:
+    case GAME_REQUEST_RESET_CURSOR:
+    case GAME_REQUEST_WARP_MOUSE:
+    case GAME_REQUEST_SET_CLIPBOARD:
+    case GAME_REQUEST_SET_TEXT_INPUT:
+    case GAME_REQUEST_SET_SURFACE_DISPLAY:
+    case GAME_REQUEST_SET_REMOTE_MENU:
+    case GAME_REQUEST_SET_SYSTEM_CURSOR:
+      return HeadlessHandling::kLatest;
+    case GAME_REQUEST_GET_CLIPBOARD:
+    case GAME_REQUEST_INJECT_INPUT:
+      return HeadlessHandling::kInOrder;
+    case GAME_REQUEST_READBACK:
+    case GAME_REQUEST_CHOOSE_FOLDER:
+    case GAME_REQUEST_TAKE_PHOTO:
+    case GAME_REQUEST_GET_DEPTH:
+    case GAME_REQUEST_SET_TORCH:
+      return HeadlessHandling::kForeground;
+    default:
+      return HeadlessHandling::kAtOnce;
+  }
+}
+
+bool HeadlessKeeps(uint32_t kind, bool has_window, bool in_background) {
+  switch (HeadlessHandlingFor(kind)) {
+    case HeadlessHandling::kAtOnce:
+      return false;
+    case HeadlessHandling::kForeground:
+      return !has_window || in_background;
+    default:
+      return !has_window;
+  }
+}
 
 bool KeptHostRequests::Toggles(const GameHostRequestV1& request) const {
   return can_toggle_ && request.kind == GAME_REQUEST_SET_FULLSCREEN &&
