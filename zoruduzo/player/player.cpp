@@ -233,7 +233,8 @@ Err Player::play() {
         rendering.render({info.SampleRate, info.Channels, info.ChannelMask, device_->Channels()},
                          wanted(), std::span(frames).first(n * info.Channels));
     samples.clear();
-    resampler_->AppendProcess(samples, rendered, last);
+    resampler_->AppendProcess(samples, rendered, false);
+    if (last) resampler_->AppendProcess(samples, rendering.rest(), true);
     if (Err failed = write(samples)) return failed;
     if (last) {
       drain();

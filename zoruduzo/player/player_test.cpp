@@ -6,6 +6,7 @@
 #include <functional>
 
 #include "zoruduzo/player/fake_test.h"
+#include "zoruduzo/spatial/filters.h"
 
 namespace zoruduzo::player {
 namespace {
@@ -205,6 +206,66 @@ TEST_F(Playback, ChangesItsSettingsSmoothly) {
   EXPECT_LT(least, 0.01);
   EXPECT_GT(most, 0.99);
   for (size_t i = 2; i < heard.size(); i++) ASSERT_NEAR(heard[i], heard[i - 2], 0.005) << i;
+}
+
+// Each channel of a surround sound is louder and earlier in the ear on its side.
+TEST_F(Playback, PlacesSpeakersAroundHeadphones) {
+  struct Impulse : Counting {
+    Impulse(int64_t channel) : Counting({{48000, 6, 4800}}), channel(channel) {}
+    format::ReadResult Read(std::span<float> samples) override {
+      const bool first = at == 0;
+      auto read = Counting::Read(samples);
+      std::ranges::fill(samples, 0.f);
+      if (first) samples[channel] = 1;
+      return read;
+    }
+    int64_t channel;
+  };
+  ASSERT_EQ(spatial::PrepareBinaural(48000).text(), "");
+  for (int64_t channel = 0; channel < 6; channel++) {
+    SCOPED_TRACE(channel);
+    const auto heard = play(std::make_shared<Impulse>(channel), Headphones);
+    ASSERT_EQ(heard.size(), (4800u + 256) * 2);  // the sound of the last frames too
+    double loud[2] = {};
+    size_t when[2] = {};
+    for (size_t ear = 0; ear < 2; ear++) {
+      for (size_t i = ear; i < heard.size(); i += 2) loud[ear] += heard[i] * heard[i];
+      while (std::abs(heard[2 * when[ear] + ear]) < std::sqrt(loud[ear]) / 5) when[ear]++;
+    }
+    if (channel == 2 || channel == 3) {
+      EXPECT_EQ(when[0], when[1]);
+      EXPECT_NEAR(loud[0] / loud[1], 1, 0.1);
+    } else {
+      const size_t near = channel % 4 == 0 ? 0 : 1;
+      EXPECT_GT(loud[near], 3 * loud[1 - near]);
+      EXPECT_LT(when[near] + 5, when[1 - near]);
+    }
+  }
+}
+
+// A pure tone has no high frequencies, and a click would.
+TEST_F(Playback, ChangesToHeadphonesWithoutAClick) {
+  struct Tone : Counting {
+    using Counting::Counting;
+    format::ReadResult Read(std::span<float> samples) override {
+      const int64_t from = at;
+      auto read = Counting::Read(samples);
+      for (int64_t i = 0; i < std::ssize(samples); i++)
+        samples[i] = float(std::sin(double(from + i / 6) * 0.02)) / 2;
+      return read;
+    }
+  };
+  auto stream = std::make_shared<Tone>(std::vector<Info>{{44100, 6, 150'000}});
+  output->rate = 44100;  // whose filters are made while it plays
+  stream->onread = [&, reads = 0]() mutable {
+    constexpr Mode modes[] = {Headphones, Speakers, Headphones, AsIs};
+    if (++reads % 7 == 0) player.SetMode(modes[reads / 7 % 4]);
+    if (reads == 50) spatial::PrepareBinaural(44100);
+  };
+  const auto heard = play(stream, Speakers);
+  ASSERT_GE(heard.size(), 300'000u);
+  for (size_t i = 4; i < 300'000; i++)
+    ASSERT_NEAR(heard[i] - 2 * heard[i - 2] + heard[i - 4], 0, 0.001) << i;
 }
 
 TEST_F(Playback, PausesAndStops) {

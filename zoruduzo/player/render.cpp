@@ -1,16 +1,23 @@
 // A stream says which speaker each of its channels is meant for, and a device has the usual
 // speakers for its number of channels. The renderer between them pans each channel from its
-// place onto the speakers that are there; headphones count as two. Only as they are the
-// channels go through untouched.
+// place onto the speakers that are there. Only as they are the channels go through untouched.
+//
+// Headphones have a renderer of their own, whose filters take up to half a second to make. Until
+// they are there, and on a device of one channel, headphones count as speakers.
 //
 // Levels and places of channels are settings of a renderer, which glides to them. For another
 // mode, another room or other speakers there is another renderer: the old one and the new one
 // both run for a moment, so that neither the end of one nor the beginning of the other clicks.
+// The new one has heard the last 20 ms by then: it may be late, and its room needs some sound.
 
 #include "zoruduzo/player/render.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
+
+#include "base/task.h"
+#include "zoruduzo/spatial/binaural.h"
 
 namespace zoruduzo::player {
 namespace {
@@ -19,7 +26,19 @@ constexpr float kLFE = 0.7071f;
 
 int64_t fadeframes(int64_t rate) { return std::max<int64_t>(rate / 50, 1); }
 
-std::unique_ptr<spatial::Renderer> makerenderer(const Formats& f, const Settings& settings) {
+// Whether filters for headphones are still to come; a task of their own makes them.
+bool headphoneswait(const Formats& f, const Settings& settings) {
+  if (settings.Mode != Headphones || f.devicechannels < 2 || spatial::BinauralReady(f.rate))
+    return false;
+  try {
+    base::spawn("headphones", [rate = f.rate] { spatial::PrepareBinaural(rate); }).detach();
+  } catch (const std::system_error&) {  // it sounds without them, too
+  }
+  return true;
+}
+
+std::unique_ptr<spatial::Renderer> makerenderer(const Formats& f, const Settings& settings,
+                                                bool waits) {
   const spatial::Layout device = spatial::DefaultLayout(f.devicechannels),
                         stream = spatial::FromMask(f.mask, f.channels);
   switch (settings.Mode) {
@@ -27,6 +46,9 @@ std::unique_ptr<spatial::Renderer> makerenderer(const Formats& f, const Settings
       if (settings.Channels.empty()) return nullptr;
       return std::make_unique<spatial::Mixer>(f.rate, device, device);
     case Headphones:
+      if (f.devicechannels > 1 && !waits)
+        if (auto made = spatial::Binaural::New(f.rate, stream, !settings.Dry))
+          return std::move(*made);
       return std::make_unique<spatial::Mixer>(
           f.rate, stream, spatial::DefaultLayout(std::min<int64_t>(f.devicechannels, 2)));
     default:
@@ -39,10 +61,16 @@ std::unique_ptr<spatial::Renderer> makerenderer(const Formats& f, const Settings
 // ---- A way ----
 
 // It begins with its settings, and does not glide to them first.
-Rendering::Way::Way(const Formats& formats, const Wanted& wanted)
-    : formats(formats), renderer(makerenderer(formats, *wanted)) {
+Rendering::Way::Way(const Formats& formats, const Wanted& wanted, std::span<const float> before)
+    : formats(formats),
+      waits(headphoneswait(formats, *wanted)),
+      renderer(makerenderer(formats, *wanted, waits)) {
   applySettings(wanted);
-  if (renderer) render(std::vector<float>(fadeframes(formats.rate) * formats.channels));
+  if (!renderer) return;
+  std::vector<float> lead(fadeframes(formats.rate) * formats.channels);
+  for (size_t i = 0; i < before.size(); i++)
+    lead.push_back(before[i] * float(i) / float(before.size()));
+  render(lead);
 }
 
 bool Rendering::Way::serves(const Settings& wanted) const {
@@ -51,7 +79,7 @@ bool Rendering::Way::serves(const Settings& wanted) const {
     case AsIs:
       return renderer || wanted.Channels.empty();
     case Headphones:
-      return wanted.Dry == settings->Dry;
+      return wanted.Dry == settings->Dry && !(waits && spatial::BinauralReady(formats.rate));
     default:
       return wanted.Places == settings->Places;
   }
@@ -97,11 +125,15 @@ std::span<const float> Rendering::Way::fitted(std::span<const float> frames, int
 std::span<const float> Rendering::render(const Formats& formats, const Wanted& settings,
                                          std::span<const float> frames) {
   const bool fades = now_ && now_->formats == formats;
+  if (!fades) before_.clear();
   if (!fades || (!left_ && !now_->serves(*settings))) {
     left_ = fades ? fadeframes(formats.rate) : 0;
-    old_ = std::exchange(now_, Way(formats, settings));
+    old_ = std::exchange(now_, Way(formats, settings, before_));
   }
   if (now_->serves(*settings)) now_->applySettings(settings);
+  const size_t keep = fadeframes(formats.rate) * formats.channels;
+  before_.insert(before_.end(), frames.begin(), frames.end());
+  before_.erase(before_.begin(), before_.end() - std::min(keep, before_.size()));
   std::span<const float> out = now_->render(frames);
   if (!left_) return out;
 
@@ -113,6 +145,14 @@ std::span<const float> Rendering::render(const Formats& formats, const Wanted& s
       mixed_[i] = old[i] * weight + (1 - weight) * out[i];
   }
   return mixed_;
+}
+
+std::span<const float> Rendering::rest() {
+  if (!now_ || !now_->renderer) return {};
+  const Formats formats = now_->formats;
+  const Wanted settings = now_->settings;
+  return render(formats, settings,
+                std::vector<float>(now_->renderer->Latency() * formats.channels));
 }
 
 }  // namespace zoruduzo::player

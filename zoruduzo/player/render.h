@@ -48,11 +48,13 @@ class Rendering {
   // The result is valid until the next call.
   std::span<const float> render(const Formats& formats, const Wanted& settings,
                                 std::span<const float> frames);
+  // What it still holds back at the end of the stream.
+  std::span<const float> rest();
 
  private:
   // From one format to the other in a certain mode.
   struct Way {
-    Way(const Formats& formats, const Wanted& settings);
+    Way(const Formats& formats, const Wanted& settings, std::span<const float> before);
     bool serves(const Settings& wanted) const;  // without another renderer
     void applySettings(const Wanted& wanted);
     std::span<const float> render(std::span<const float> frames);
@@ -60,12 +62,14 @@ class Rendering {
 
     Formats formats;
     Wanted settings;
+    bool waits;  // there is something better to come for headphones
     std::unique_ptr<spatial::Renderer> renderer;  // none while AsIs changes nothing
     std::vector<float> rendered, fit;
   };
 
   std::optional<Way> now_, old_;
-  int64_t left_ = 0;  // frames in which old_ is still heard
+  int64_t left_ = 0;           // frames in which old_ is still heard
+  std::vector<float> before_;  // the last frames that came
   std::vector<float> mixed_;
 };
 

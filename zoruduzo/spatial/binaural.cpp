@@ -50,7 +50,7 @@ Binaural::Binaural(int64_t rate, const Layout& in, bool room, std::shared_ptr<co
       rooms_(echoes_.size()),
       time_(2 * n_),
       moving_(2 * n_) {
-  const size_t size = 2 * (n_ + 1);
+  const size_t size = 2 * Half(n_);
   for (Voice& voice : voices_) {
     voice.in.resize(n_);
     voice.before.reserve(size);
@@ -190,10 +190,10 @@ void Binaural::transform(std::span<const float> in, Spectrum& out) {
   std::ranges::copy(in, moving_.begin());
   std::fill(moving_.begin() + n_, moving_.end(), 0);
   fft_.forward(moving_, moving_);
-  out.resize(2 * (n_ + 1));
+  out.resize(2 * Half(n_));
   for (size_t k = 0; k <= n_; k++) {
     out[k] = moving_[k].real();
-    out[n_ + 1 + k] = moving_[k].imag();
+    out[Half(n_) + k] = moving_[k].imag();
   }
 }
 
@@ -203,8 +203,8 @@ void Binaural::sound(const Ears& ears, Stereo& out) {
   const float scale = 1 / float(2 * n_);
   const auto& [left, right] = ears;
   for (size_t k = 0; k <= n_; k++) {
-    const float lr = left[k] * scale, li = left[n_ + 1 + k] * scale;
-    const float rr = right[k] * scale, ri = right[n_ + 1 + k] * scale;
+    const float lr = left[k] * scale, li = left[Half(n_) + k] * scale;
+    const float rr = right[k] * scale, ri = right[Half(n_) + k] * scale;
     if (k) out[2 * n_ - k] = {lr + ri, rr - li};
     out[k] = {lr - ri, li + rr};
   }

@@ -37,6 +37,8 @@ namespace {
 using base::Err;
 using base::Result;
 
+typedef float Four __attribute__((vector_size(16), aligned(4)));
+
 constexpr int64_t kLeastRate = 2000, kMostRate = 384'000;
 constexpr size_t kKept = 4;  // rates
 
@@ -104,15 +106,15 @@ void transform(const Response& r, size_t first, size_t n, Spectrum& left, Spectr
   for (size_t i = 0; i < n && 2 * (first + i) < r.taps.size(); i++)
     both[i] = {r.taps[2 * (first + i)], r.taps[2 * (first + i) + 1]};
   fft.forward(both, both);
-  left.resize(2 * (n + 1));
-  right.resize(2 * (n + 1));
+  left.resize(2 * Half(n));
+  right.resize(2 * Half(n));
   for (size_t k = 0; k <= n; k++) {
     const auto a = both[k], b = std::conj(both[(2 * n - k) % (2 * n)]);
     const auto l = (a + b) / 2.f, r = (a - b) / 2.f;
     left[k] = l.real();
-    left[n + 1 + k] = l.imag();
+    left[Half(n) + k] = l.imag();
     right[k] = r.imag();
-    right[n + 1 + k] = -r.real();
+    right[Half(n) + k] = -r.real();
   }
 }
 
@@ -131,12 +133,12 @@ Filters::Direction unit(double azimuth, double elevation) {
 
 void mulAdd(Spectrum& sum, const Spectrum& a, const Spectrum& b) {
   if (a.empty()) return;
-  const size_t bins = sum.size() / 2;
-  const float *ar = a.data(), *ai = ar + bins, *br = b.data(), *bi = br + bins;
-  float* __restrict re = sum.data(), * __restrict im = re + bins;
-  for (size_t k = 0; k < bins; k++) {
-    re[k] += ar[k] * br[k] - ai[k] * bi[k];
-    im[k] += ar[k] * bi[k] + ai[k] * br[k];
+  const size_t half = sum.size() / 2;
+  auto at = [](const Spectrum& s, size_t i) { return *reinterpret_cast<const Four*>(&s[i]); };
+  for (size_t k = 0, i = half; k < half; k += 4, i += 4) {
+    const Four ar = at(a, k), ai = at(a, i), br = at(b, k), bi = at(b, i);
+    *reinterpret_cast<Four*>(&sum[k]) += ar * br - ai * bi;
+    *reinterpret_cast<Four*>(&sum[i]) += ar * bi + ai * br;
   }
 }
 

@@ -11,9 +11,10 @@
 
 namespace zoruduzo::spatial {
 
-// Of 2n real samples: the real parts of the n + 1 frequencies up to half the sample rate, and
-// then their imaginary parts. An empty one is silence.
+// Of 2n real samples: the real parts of the n + 1 frequencies up to half the sample rate and
+// three zeros, then the same of the imaginary parts. An empty one is silence.
 using Spectrum = std::vector<float>;
+constexpr size_t Half(size_t n) { return n + 4; }
 
 // sum += a * b
 void mulAdd(Spectrum& sum, const Spectrum& a, const Spectrum& b);
