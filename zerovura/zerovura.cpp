@@ -17,7 +17,9 @@
   each(hvl) \
   each(it) \
   each(xm) \
-  each(s3m)
+  each(s3m) \
+  each(midi) \
+  each(mus)
 // clang-format on
 
 #define DECLARE(player)        \
