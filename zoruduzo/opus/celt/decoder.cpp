@@ -27,20 +27,9 @@ celtDecoder::celtDecoder(int channels) : channels_(channels), noInvert_(channels
 
 void celtDecoder::reset() { state_ = State(); }
 
-namespace {
-
-// The LM of a length, or -1.
-int sizeIndex(int n) {
-  for (int lm = 0; lm < 4; lm++)
-    if (n == 120 << lm) return lm;
-  return -1;
-}
-
-}  // namespace
-
 base::Err celtDecoder::decode(ecDec& dec, int n, int c, std::span<float> pcm) {
   State& s = state_;
-  const int lm = sizeIndex(n), bytes = int(dec.buf.size()), total = 8 * bytes;
+  const int lm = celtSizeIndex(n), bytes = int(dec.buf.size()), total = 8 * bytes;
   if (lm < 0)
     return base::errorf("opus: CELT cannot decode {} samples in a frame: use 2.5, 5, 10 or 20 ms",
                         n);

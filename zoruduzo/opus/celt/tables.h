@@ -16,6 +16,12 @@ inline constexpr int celtBands = 21;
 inline constexpr int celtOverlap = 120;     // samples that two blocks share
 inline constexpr int celtMaxPacket = 1275;  // bytes of a frame
 inline constexpr float celtSigScale = 32768;
+// The LM of a frame's length, or -1.
+constexpr int celtSizeIndex(int n) {
+  for (int lm = 0; lm < 4; lm++)
+    if (n == 120 << lm) return lm;
+  return -1;
+}
 inline constexpr float celtSilenceLogE = -28;
 // Prediction of a band's energy from the one below in frames that don't know the one before.
 inline constexpr float celtBetaIntr = 4915 / 32768.f;
