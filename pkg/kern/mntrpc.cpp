@@ -30,8 +30,8 @@
 #include <algorithm>
 #include <bit>
 #include <deque>
+#include <exception>
 #include <mutex>
-#include <system_error>
 #include <vector>
 
 #include "base/task.h"
@@ -254,7 +254,7 @@ static bool send(Mnt& m, const RpcRef& r, BlockRef b, Rendez* z) {
     try {
       handover(m);
       break;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {  // the host has no more of something
       failed(m, "no free processes");
       if (!nextmessage(m)) break;
     }
