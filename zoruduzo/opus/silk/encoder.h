@@ -35,6 +35,9 @@ class silkEncoder {
   // a frame of the (first) channel has a pitch.
   bool encodeInto(ecEnc& enc, std::span<const float> pcm, int rate, int maxBits);
 
+  // The coder's `rng` behind the last packet. A decoder that read it rightly has the same.
+  uint32_t finalRange() const;
+
  private:
   struct State;
   std::unique_ptr<State> state_;

@@ -1,6 +1,14 @@
-// The records that the parts of the SILK encoder hand to each other: the analysis of a frame,
-// the quantiser's settings and state, the voice detector's state, and the rates' tables. Their
-// operations are declared here by those who build them.
+// One channel of the SILK encoder: what it finds out about a frame, how it turns samples to pulses,
+// and how it writes them.
+//
+//   silkCoder c(16, 4);                          // 16 kHz, frames of 4 subframes
+//   for each frame:
+//     silkVAD::Result voice = c.enc.vad.run(samples, 16);
+//     c.enc.push(samples, voice);
+//     c.codeFrame(enc, active, cond, rate, maxBits, exact);
+//
+// It looks 5 ms ahead, so a frame is written when the one after it is pushed in part. All are
+// plain values without locks.
 #pragma once
 
 #include <vector>
@@ -9,36 +17,28 @@
 
 namespace zoruduzo::opus {
 
-// What follows from the inner rate and the length of a frame.
-struct silkRate {
-  int fs = 0;               // kHz
-  int frame = 0, nsub = 0;  // samples and subframes of a frame
-  const nlsfCB* cb = nullptr;
-  const uint8_t* contourICDF = nullptr;
-  const uint8_t* lagLowICDF = nullptr;
-  int bw = 0;  // bandwidth: 0 narrow, 1 medium, 2 wide
-};
-
+// Tells speech from noise that stays the same. It follows the noise in four bands: the upper half
+// of the spectrum (3), the quarter below (2), and two eighths.
 struct silkVAD {
+  struct Result {
+    int32_t speechQ8 = 0;        // 0 to 255
+    int32_t tiltQ15 = 0;         // above 0: most of it is low
+    int32_t qualityQ15[4] = {};  // how far each band is above its noise
+  };
+  static constexpr int32_t active = 12;  // from this speechQ8 on a frame counts as speech
+
   int32_t anaState[2] = {}, anaState1[2] = {}, anaState2[2] = {};  // of the band splitters
-  int32_t xnrgSubfr[4] = {};
+  int32_t xnrgSubfr[4] = {};                                       // energy of the last quarter
   int32_t nrgRatioSmthQ8[4] = {};
   int16_t hpState = 0;
   int32_t nl[4] = {}, invNL[4] = {}, noiseLevelBias[4] = {};
   int32_t counter = 0;
-};
 
-// The quantiser, from frame to frame.
-struct silkNSQ {
-  int16_t xq[640] = {};          // what a decoder will give out: the past, then the frame
-  int32_t sLTPShpQ14[640] = {};  // laid out likewise
-  int32_t sLPCQ14[96] = {};
-  int32_t sAR2Q14[24] = {};
-  int32_t sLFARShpQ14 = 0, sDiffShpQ14 = 0;
-  int lagPrev = 100;
-  int sLTPBufIdx = 0, sLTPShpBufIdx = 0;
-  int32_t prevGainQ16 = 65536;
-  bool rewhite = false;
+  void init();
+  Result run(std::span<const int16_t> in, int fsKHz);  // one frame
+
+ private:
+  void noiseLevels(const int32_t* px);
 };
 
 // The quantiser's settings for one frame.
@@ -53,29 +53,39 @@ struct nsqControl {
   int32_t lambdaQ10 = 0, ltpScaleQ14 = 0;
   int signalType = 0, quantOffset = 0, nlsfInterpQ2 = 0, seed = 0;
   int nbSubfr = 0, subfrLen = 0, ltpMemLen = 0, predOrder = 0;
-  int shapeOrder = 24;
   int32_t warpingQ16 = 0;
-  int nStates = 4;
-  int frameLen = 0;
+};
+
+// The noise-shaping quantiser, from frame to frame.
+struct silkNSQ {
+  int16_t xq[640] = {};          // what a decoder gives out: the past, then room for a frame
+  int32_t sLTPShpQ14[640] = {};  // laid out likewise
+  int32_t sLPCQ14[16] = {};
+  int32_t sAR2Q14[24] = {};
+  int32_t sLFARShpQ14 = 0, sDiffShpQ14 = 0;
+  int lagPrev = 100;
+  int32_t prevGainQ16 = 65536;
+
+  // One frame to pulses. Gives the seed (0 to 3) that a decoder needs for them.
+  int delDec(const nsqControl& c, const int16_t* x16, int8_t* pulses);
 };
 
 // What the analysis of one frame found.
 struct silkFrameCtl {
   silkIndices ix;
-  int pitchL[4] = {};
+  int pitchL[4] = {};  // 0 when not voiced
   double predCoef[2][16] = {};
   double ltpCoef[20] = {};
   double ar[96] = {};
   double lfMA[4] = {}, lfAR[4] = {}, tilt[4] = {}, harmShape[4] = {};
   double gains[4] = {};
-  int32_t gainsUnqQ16[4] = {};
-  int8_t lastGainIndexPrev = 0;  // before this frame's gains
-  double lambda = 0;
-  double ltpPredCodGain = 0;  // dB
+  int32_t gainsUnqQ16[4] = {};   // before they were quantised
+  int8_t lastGainIndexPrev = 0;  // the gain before this frame
+  double lambda = 0;             // what a bit is worth to the quantiser
+  double ltpPredCodGain = 0;     // dB
   double predGain = 0;
   double codingQuality = 0, inputQuality = 0;  // 0 to 1
   double resNrg[4] = {};
-  double ltpScale = 0;
 };
 
 // The analysis of one channel, from frame to frame.
@@ -85,23 +95,63 @@ struct silkChanEnc {
   int predOrder = 0, pitchWinLen = 0, shapeWinLen = 0;
   int32_t warpingQ16 = 0;
   const nlsfCB* cb = nullptr;
-  std::span<const int16_t> cbWght;
-  std::span<const uint8_t> cbRates;
+  std::vector<int16_t> cbWght;       // Q9, of each first-stage vector
+  const uint8_t (*cbRates)[9] = {};  // Q5 bits of the second stage's indices -4 to 4
   int32_t invStepQ6 = 0;
   std::vector<double> xBuf;  // ltpMemLen, frameLen and laShape samples
   silkNSQ nsq;
   silkVAD vad;
   int8_t lastGainIndex = 10;
   double harmShapeSmth = 0, tiltSmth = 0;
-  int prevLag = 100, prevSignalType = 0;
-  double ltpCorr = 0;
-  int32_t sumLogGainQ7 = 0;
+  int prevLag = 100, prevSignalType = silkInactive;
+  double ltpCorr = 0;        // 0 to 1, how well the pitch repeats
+  int32_t sumLogGainQ7 = 0;  // of the pitch predictor, over the voiced frames in a row
   int16_t prevNLSFq[16] = {};
   bool firstFrame = true;
   int frameCounter = 0;
-  int32_t snrQ7 = 0;  // this and the rest are set for each frame
-  int32_t lastSpeechQ8 = 0, speechQ8 = 0, tiltQ15 = 0;
-  int32_t qualityQ5[4] = {};
+  int32_t snrQ7 = 0;  // what the frame is to have, in dB
+  silkVAD::Result voice;
+
+  silkChanEnc(int fsKHz, int subframes);
+  void reset();  // forgets all but the samples and the noise
+
+  // The newest frameLen samples; the frame to code is laShape samples behind them.
+  void push(std::span<const int16_t> in, const silkVAD::Result& about);
+  void controlSNR(int rate);  // in bits a second
+
+  silkFrameCtl analyse(int signalType, int cond);
+  nsqControl makeNsqControl(const silkFrameCtl& c) const;
+  void x16(int16_t* out) const;  // the frame's samples
+
+ private:
+  void findPitchLags(silkFrameCtl& c, double* res);
+  bool pitchCore(const double* frame, silkFrameCtl& c, double thr2);
+  void noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes);
+  void findPredCoefs(silkFrameCtl& c, const double* res);
+  void findLPC(silkFrameCtl& c, int16_t* nlsf, const double* x, double minInvGain);
+  void processNLSFs(silkFrameCtl& c, int16_t* nlsf);
+  void nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int32_t muQ20, int signalType);
+  void processGains(silkFrameCtl& c, int cond);
+};
+
+// Gains (Q16) to indices and back to what a decoder makes of them; `prev` is the last index.
+void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int nb);
+
+// The frame that m.indices and the pulses (one a sample) describe. `vad`: its flag in the packet.
+// Brings m's memory of lags and signal types up to date.
+void writeFrame(ecEnc& enc, silkChannel& m, const int8_t* pulses, bool vad, int cond);
+void encodeSilkPulses(ecEnc& enc, const int8_t* pulses, int signalType, int quantOffset,
+                      int frameLength);
+
+struct silkCoder {
+  silkChanEnc enc;
+  silkChannel mirror;  // what every decoder has
+
+  silkCoder(int fsKHz, int subframes);
+  void restart();  // after frames that were left out
+
+  // Writes the frame so that `ec` holds at most maxBits then, if it can; `exact`: hardly fewer.
+  void codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBits, bool exact);
 };
 
 }  // namespace zoruduzo::opus

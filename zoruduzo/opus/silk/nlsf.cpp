@@ -119,6 +119,11 @@ void nlsfStabilize(int16_t* nlsf, const int16_t* deltaMin, int l) {
     nlsf[i] = int16_t(std::min<int32_t>(nlsf[i], nlsf[i + 1] - deltaMin[i + 1]));
 }
 
+void nlsfInterpolate(int16_t* out, const int16_t* from, const int16_t* to, int quarters,
+                     int order) {
+  for (int i = 0; i < order; i++) out[i] = int16_t(from[i] + ((quarters * (to[i] - from[i])) >> 2));
+}
+
 namespace {
 
 // The polynomial (Q16) with the roots of every second frequency.

@@ -29,6 +29,8 @@ extern const nlsfCB nlsfCBWB;    // order 16, for 16 kHz
 void nlsfVQWeightsLaroia(int16_t* w, const int16_t* nlsf, int d);
 // Moves them apart until all spacings hold.
 void nlsfStabilize(int16_t* nlsf, const int16_t* deltaMinQ15, int order);
+// `quarters` of the way from one to the other; at 4 it has arrived.
+void nlsfInterpolate(int16_t* out, const int16_t* from, const int16_t* to, int quarters, int order);
 // To the coefficients (Q12) of a stable filter. The order is 10 or 16.
 void nlsf2a(int16_t* aQ12, const int16_t* nlsf, int order);
 

@@ -154,10 +154,7 @@ void silkChannel::decodeParameters(silkControl& ctl, int condCoding) {
   if (firstFrameAfterReset) indices.nlsfInterpQ2 = 4;
   if (indices.nlsfInterpQ2 < 4) {
     int16_t first[16];
-    for (int i = 0; i < lpcOrder; i++) {
-      const int32_t change = nlsf[i] - prevNLSFQ15[i];
-      first[i] = int16_t(prevNLSFQ15[i] + ((indices.nlsfInterpQ2 * change) >> 2));
-    }
+    nlsfInterpolate(first, prevNLSFQ15, nlsf, indices.nlsfInterpQ2, lpcOrder);
     nlsf2a(ctl.predCoefQ12[0], first, lpcOrder);
   } else {
     std::copy_n(ctl.predCoefQ12[1], lpcOrder, ctl.predCoefQ12[0]);

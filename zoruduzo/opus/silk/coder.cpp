@@ -1,0 +1,240 @@
+// A frame must end within its bits, and nobody knows what it takes before its pulses are written.
+// So it is quantised and written up to seven times, louder or quieter: larger gains make fewer
+// pulses. Between a trial that fitted and one that did not, the next is set in proportion. Gains
+// come in steps, so different factors may mean the same trial, which is not repeated.
+//
+// When none fits, the frame keeps the gain of the one before and has no pulses. The quantiser then
+// goes on from what a decoder makes of that.
+
+#include <cstdlib>
+#include <optional>
+
+#include "zoruduzo/opus/silk/encoding.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+constexpr int lastTrial = 6;
+
+// What identifies the gains of a trial.
+int32_t gainsID(const silkIndices& ix, int nb) {
+  int32_t id = 0;
+  for (int k = 0; k < nb; k++) id = add32(ix.gains[k], shl32(id, 8));
+  return id;
+}
+
+// One frame on its way through the trials.
+class Trials {
+ public:
+  Trials(silkCoder& coder, ecEnc& ec, bool active, int cond)
+      : s_(coder.enc),
+        m_(coder.mirror),
+        ec_(ec),
+        active_(active),
+        cond_(cond),
+        ctl_(s_.analyse(active ? silkUnvoiced : silkInactive, cond)),
+        start_{ec, s_.nsq, ctl_.ix.seed},
+        prevLagIndex_(m_.ecPrevLagIndex),
+        prevSignalType_(m_.ecPrevSignalType) {
+    s_.x16(x16_);
+  }
+
+  void run(int maxBits, bool exact);
+  const silkFrameCtl& ctl() const { return ctl_; }
+  const int8_t* pulses() const { return pulses_; }
+  bool replaced() const { return replaced_; }
+
+ private:
+  struct Limit {  // the trials nearest to maxBits from either side
+    bool found = false;
+    int32_t id = -1;
+    int bits = 0;
+    int32_t factor = 0;
+  };
+  struct Start {
+    ecEnc ec;
+    silkNSQ nsq;
+    int8_t seed;
+  };
+  struct Result {
+    ecEnc ec;
+    silkNSQ nsq;
+    int8_t lastGainIndex;
+    silkIndices ix;
+    int8_t pulses[silkMaxFrame];
+  };
+
+  int write() {
+    m_.ecPrevLagIndex = prevLagIndex_;
+    m_.ecPrevSignalType = prevSignalType_;
+    m_.indices = ctl_.ix;
+    writeFrame(ec_, m_, pulses_, active_, cond_);
+    return ec_.tell();
+  }
+  int writeNothing();
+  void lockGains(bool first);
+  void setGains();
+
+  silkChanEnc& s_;
+  silkChannel& m_;
+  ecEnc& ec_;
+  const bool active_;
+  const int cond_;
+  silkFrameCtl ctl_;
+  const Start start_;
+  const int16_t prevLagIndex_;
+  const int prevSignalType_;
+  int16_t x16_[silkMaxFrame];
+  int8_t pulses_[silkMaxFrame];
+  bool replaced_ = false;
+
+  int32_t factor_ = 256;  // of the gains, Q8
+  // Subframes that more gain did not make cheaper keep the factor that did best.
+  bool locked_[4] = {};
+  int bestSum_[4] = {};
+  int32_t bestFactor_[4] = {};
+};
+
+int Trials::writeNothing() {
+  s_.lastGainIndex = ctl_.lastGainIndexPrev;
+  std::fill_n(ctl_.ix.gains, s_.nbSubfr, int8_t(4));
+  if (cond_ != codeConditionally) ctl_.ix.gains[0] = ctl_.lastGainIndexPrev;
+  std::fill_n(pulses_, s_.frameLen, int8_t(0));
+  replaced_ = true;
+  return write();
+}
+
+void Trials::lockGains(bool first) {
+  for (int k = 0; k < s_.nbSubfr; k++) {
+    int sum = 0;
+    for (int i = 0; i < s_.subfrLen; i++) sum += std::abs(pulses_[k * s_.subfrLen + i]);
+    if (first || (sum < bestSum_[k] && !locked_[k])) {
+      bestSum_[k] = sum;
+      bestFactor_[k] = factor_;
+    } else {
+      locked_[k] = true;
+    }
+  }
+}
+
+void Trials::setGains() {
+  int32_t gQ16[4];
+  for (int k = 0; k < s_.nbSubfr; k++)
+    gQ16[k] = lshiftSat32(smulwb(ctl_.gainsUnqQ16[k], locked_[k] ? bestFactor_[k] : factor_), 8);
+  s_.lastGainIndex = ctl_.lastGainIndexPrev;
+  gainsQuant(ctl_.ix.gains, gQ16, s_.lastGainIndex, cond_ == codeConditionally, s_.nbSubfr);
+  for (int k = 0; k < s_.nbSubfr; k++) ctl_.gains[k] = gQ16[k] / 65536.0;
+}
+
+void Trials::run(int maxBits, bool exact) {
+  const int margin = exact ? 5 : maxBits / 4;
+  Limit lower, upper;
+  std::optional<Result> fits;
+  for (int trial = 0;; trial++) {
+    const int32_t id = gainsID(ctl_.ix, s_.nbSubfr);
+    int bits;
+    if (lower.found && id == lower.id) {
+      bits = lower.bits;
+    } else if (upper.found && id == upper.id) {
+      bits = upper.bits;
+    } else {
+      if (trial > 0) {
+        ec_ = start_.ec;
+        s_.nsq = start_.nsq;
+        ctl_.ix.seed = start_.seed;
+      }
+      ctl_.ix.seed = int8_t(s_.nsq.delDec(s_.makeNsqControl(ctl_), x16_, pulses_));
+      bits = write();
+      if (trial == lastTrial && !lower.found && bits > maxBits) {
+        ec_ = start_.ec;
+        bits = writeNothing();
+      }
+      if (!exact && trial == 0 && bits <= maxBits) return;
+    }
+
+    if (trial == lastTrial) {
+      if (lower.found && (id == lower.id || bits > maxBits)) {
+        ec_ = fits->ec;
+        s_.nsq = fits->nsq;
+        s_.lastGainIndex = fits->lastGainIndex;
+        ctl_.ix = fits->ix;
+        std::copy_n(fits->pulses, s_.frameLen, pulses_);
+      }
+      return;
+    }
+
+    if (bits > maxBits) {
+      if (!lower.found && trial >= 2) {
+        // More gain alone won't do: bits become dearer.
+        ctl_.lambda = std::max(1.5 * ctl_.lambda, 1.5);
+        ctl_.ix.quantOffset = 0;
+        upper = {};
+      } else {
+        upper = {true, id, bits, factor_};
+      }
+    } else if (bits >= maxBits - margin) {
+      return;
+    } else {
+      if (!lower.found || id != lower.id) {
+        fits.emplace(ec_, s_.nsq, s_.lastGainIndex, ctl_.ix);
+        std::copy_n(pulses_, s_.frameLen, fits->pulses);
+      }
+      lower = {true, id, bits, factor_};
+    }
+
+    if (!lower.found && bits > maxBits) lockGains(trial == 0);
+    if (lower.found && upper.found) {
+      const int32_t range = upper.factor - lower.factor, quarter = range >> 2;
+      factor_ = lower.factor + (maxBits - lower.bits) * range / (upper.bits - lower.bits);
+      if (factor_ > lower.factor + quarter)
+        factor_ = lower.factor + quarter;
+      else if (factor_ < upper.factor - quarter)
+        factor_ = upper.factor - quarter;
+    } else if (bits > maxBits) {
+      factor_ = std::min(factor_ * 3 / 2, 1024);
+    } else {
+      factor_ = std::max(factor_ * 4 / 5, 64);
+    }
+    setGains();
+  }
+}
+
+}  // namespace
+
+silkCoder::silkCoder(int fsKHz, int subframes) : enc(fsKHz, subframes) {
+  mirror.init();
+  mirror.nbSubfr = subframes;
+  if (base::Err err = mirror.setFs(fsKHz, 48000)) std::abort();
+}
+
+void silkCoder::restart() {
+  enc.reset();
+  mirror.forget();
+  mirror.prevGainQ16 = 65536;
+}
+
+void silkCoder::codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBits, bool exact) {
+  enc.controlSNR(rate);
+  Trials trials(*this, ec, active, cond);
+  trials.run(maxBits, exact);
+
+  int32_t pulses[silkMaxFrame];
+  int16_t xq[silkMaxFrame];
+  silkControl heard;
+  std::copy_n(trials.pulses(), enc.frameLen, pulses);
+  mirror.indices = trials.ctl().ix;
+  mirror.decodeParameters(heard, cond);
+  mirror.decodeCore(heard, xq, pulses);
+  mirror.decoded(heard, xq);
+  if (trials.replaced()) {
+    std::copy_n(mirror.outBuf, enc.ltpMemLen, enc.nsq.xq);
+    std::copy_n(mirror.sLPCQ14Buf, 16, enc.nsq.sLPCQ14);
+    enc.nsq.prevGainQ16 = mirror.prevGainQ16;
+    enc.nsq.lagPrev = mirror.lagPrev;
+  }
+  enc.prevLag = trials.ctl().pitchL[enc.nbSubfr - 1];
+  enc.prevSignalType = trials.ctl().ix.signalType;
+  enc.firstFrame = false;
+}
+
+}  // namespace zoruduzo::opus

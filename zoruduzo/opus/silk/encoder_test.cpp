@@ -1,0 +1,176 @@
+#include "zoruduzo/opus/silk/encoder.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <numbers>
+#include <random>
+
+#include "zoruduzo/opus/silk/decoder.h"
+#include "zoruduzo/opus/silk/encoding.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+using Sound = std::function<float(int)>;  // sample at 48 kHz
+
+// A buzz whose pitch glides, through two resonances, with breath and pauses.
+Sound voice(double level, int seed = 1) {
+  struct State {
+    double phase = 0, y[2][2] = {};
+    std::minstd_rand random;
+  };
+  auto s = std::make_shared<State>();
+  s->random.seed(unsigned(seed));
+  return [s, level](int i) {
+    const double t = i / 48000.0;
+    s->phase += (130 + 50 * std::sin(2 * t)) / 48000;
+    double x = s->phase >= 1 ? 1 : 0;
+    s->phase -= x;
+    x += 0.02 * (double(s->random()) / double(s->random.max()) - 0.5);
+    if (std::fmod(t, 0.8) > 0.55) x *= 0.01;
+    const double hertz[] = {600 + 200 * std::sin(7 * t), 1700 + 500 * std::cos(5 * t)};
+    for (int k = 0; k < 2; k++) {
+      const double r = 0.995,
+                   next = x +
+                          2 * r * std::cos(2 * std::numbers::pi * hertz[k] / 48000) * s->y[k][0] -
+                          r * r * s->y[k][1];
+      s->y[k][1] = s->y[k][0];
+      s->y[k][0] = next;
+      x = next * 0.05;
+    }
+    return float(x * level);
+  };
+}
+
+Sound noise(double level) {
+  auto random = std::make_shared<std::minstd_rand>(7);
+  return [=](int) { return float(level * (2 * double((*random)()) / double(random->max()) - 1)); };
+}
+
+Sound tone(double hertz, double level) {
+  return [=](int i) { return float(level * std::sin(2 * std::numbers::pi * hertz * i / 48000)); };
+}
+
+struct Case {
+  const char* name;
+  Sound left, right;
+};
+
+std::vector<Case> cases() {
+  return {
+      {"voice", voice(1), voice(1, 2)},
+      {"on the left", voice(1), [](int) { return 0.0f; }},
+      {"turned", voice(1), [v = voice(1)](int i) { return -v(i); }},
+      {"noise", noise(0.3), noise(0.3)},
+      {"too loud", noise(1.5), tone(200, 1.5)},
+      {"tone", tone(300, 0.5), tone(301, 0.5)},
+      {"clicks", [](int i) { return i % 7001 == 0 ? 1.0f : 0; }, tone(50, 0.01)},
+      {"silence", [](int) { return 0.0f; }, [](int) { return 0.0f; }},
+      {"no numbers", [](int i) { return i % 3 ? std::numeric_limits<float>::quiet_NaN() : 0.1f; },
+       [](int i) { return i % 5 ? std::numeric_limits<float>::infinity() : 0.1f; }},
+      {"comes and goes", [v = voice(1)](int i) { return i / 9600 % 2 ? v(i) : 0; },
+       [v = noise(0.2)](int i) { return i / 14400 % 2 ? v(i) : 0; }},
+  };
+}
+
+// A decoder ends each packet with the encoder's range only if it read every symbol as it was meant.
+TEST(SilkEncoder, DecoderReadsWhatWasWritten) {
+  std::minstd_rand random(3);
+  for (const Case& c : cases()) {
+    for (int fs : {8, 12, 16}) {
+      for (int ms : {10, 20, 40, 60}) {
+        for (int channels : {1, 2}) {
+          const int rate = int(std::exp2(12.6 + double(random() % 1000) / 250));
+          const int bytes = std::min(rate * ms / 8000, 1275);
+          silkEncoder encoder(channels, bytes, fs, ms);
+          silkDecoder decoder(48000);
+          std::vector<float> pcm(size_t(48 * ms * channels));
+          std::vector<int16_t> out(size_t(960 * channels));
+          for (int at = 0; at < 24000; at += 48 * ms) {
+            for (int i = 0; i < 48 * ms; i++) {
+              pcm[size_t(i * channels)] = c.left(at + i);
+              if (channels == 2) pcm[size_t(2 * i + 1)] = c.right(at + i);
+            }
+            // Every fourth packet is the lower part of a hybrid one.
+            std::vector<uint8_t> body;
+            if (at / (48 * ms) % 4 == 3) {
+              ecEnc enc(1275);
+              encoder.encodeInto(enc, pcm, rate, bytes * 8);
+              body = enc.done();
+            } else {
+              body = encoder.encodePacket(pcm);
+            }
+            ecDec dec(body);
+            for (int f = 0; f < std::max(1, ms / 20); f++) {
+              ASSERT_TRUE(decoder.decode(&dec, {fs * 1000, ms, channels}, channels, f == 0, out));
+            }
+            ASSERT_EQ(dec.rng, encoder.finalRange())
+                << c.name << ", " << fs << " kHz, " << ms << " ms, " << channels << " channels, "
+                << rate << " bit/s, from " << at;
+          }
+        }
+      }
+    }
+  }
+}
+
+// The quantiser, the encoder's mirror and a decoder have the same sound, whether a frame has
+// enough bits, few, or none at all.
+TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
+  std::minstd_rand random(5);
+  for (int fs : {8, 12, 16}) {
+    for (int subframes : {2, 4}) {
+      silkCoder coder(fs, subframes);
+      silkChannel decoder;
+      decoder.init();
+      decoder.nbSubfr = subframes;
+      ASSERT_FALSE(decoder.setFs(fs, 48000));
+      const size_t length = size_t(coder.enc.frameLen);
+      const Sound sound = voice(1);
+      int voiced = 0;
+      for (int frame = 0; frame < 200; frame++) {
+        int16_t in[silkMaxFrame];
+        for (int i = 0; i < int(length); i++)
+          in[i] = int16_t(32767 * sound((frame * int(length) + i) * 48 / fs));
+        const auto about = coder.enc.vad.run({in, length}, fs);
+        coder.enc.push({in, length}, about);
+
+        const bool active = about.speechQ8 >= silkVAD::active;
+        const int cond = frame % 3 == 0 ? codeIndependently : codeConditionally;
+        const int bits = frame % 10 == 9 ? 20 : 150 + int(random() % 800);
+        ecEnc enc(1275);
+        coder.codeFrame(enc, active, cond, 50 * bits, bits, frame % 2 == 0);
+        const uint32_t rng = enc.rng;
+        const std::vector<uint8_t> body = enc.done();
+
+        ecDec dec(body);
+        int16_t out[silkMaxFrame];
+        int32_t pulses[silkMaxPulses];
+        silkControl ctl;
+        decoder.vadFlags[0] = active;
+        decoder.decodeIndices(dec, 0, false, cond);
+        silkDecodePulses(dec, pulses, decoder.indices.signalType, decoder.indices.quantOffset,
+                         int(length));
+        ASSERT_EQ(dec.rng, rng);
+        decoder.decodeParameters(ctl, cond);
+        decoder.decodeCore(ctl, out, pulses);
+        decoder.decoded(ctl, out);
+
+        const std::vector<int16_t> heard(out, out + length);
+        const int16_t* const quantised = coder.enc.nsq.xq + coder.enc.ltpMemLen - length;
+        const int16_t* const mirrored = coder.mirror.outBuf + coder.enc.ltpMemLen - length;
+        ASSERT_EQ(std::vector<int16_t>(quantised, quantised + length), heard)
+            << fs << " kHz, frame " << frame << ", " << bits << " bits";
+        ASSERT_EQ(std::vector<int16_t>(mirrored, mirrored + length), heard);
+        voiced += decoder.indices.signalType == silkVoiced;
+      }
+      EXPECT_GT(voiced, 50) << fs << " " << subframes;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace zoruduzo::opus

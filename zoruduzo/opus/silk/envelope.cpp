@@ -1,0 +1,142 @@
+// The search for the indices of a frame's spectral envelope. Of the 32 rough shapes of the codebook
+// the 16 nearest are tried in full. The steps from there to the wanted frequencies depend on each
+// other, so four chains of steps are kept, each with its error and its bits, from the highest
+// frequency down.
+
+#include <cstdlib>
+#include <numeric>
+
+#include "zoruduzo/opus/silk/encoding.h"
+#include "zoruduzo/opus/silk/linear.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+constexpr int nChains = 4, nSurvivors = 16, mostSteps = 10;
+
+struct Chain {
+  int32_t rdQ25 = 0;
+  int32_t outQ10 = 0;  // of the frequency above
+  int8_t steps[16] = {};
+};
+
+// From four chains that took a step and four that took the next higher one, the four best.
+void keepBest(Chain* chains, Chain* others) {
+  int32_t kept[nChains], left[nChains];
+  for (int j = 0; j < nChains; j++) {
+    if (chains[j].rdQ25 > others[j].rdQ25) std::swap(chains[j], others[j]);
+    kept[j] = chains[j].rdQ25;
+    left[j] = others[j].rdQ25;
+  }
+  for (;;) {
+    int32_t* const worst = std::max_element(kept, kept + nChains);
+    int32_t* const best = std::min_element(left, left + nChains);
+    if (*best >= *worst) return;
+    chains[worst - kept] = others[best - left];
+    *worst = 0;
+    *best = INT32_MAX;
+  }
+}
+
+}  // namespace
+
+void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int32_t muQ20,
+                             int signalType) {
+  const int order = cb->order, count = cb->nVectors;
+  nlsfStabilize(nlsf, cb->deltaMinQ15.data(), order);
+
+  int32_t err[32], rank[32];
+  auto away = [&](int v, int m) {
+    const size_t at = size_t(v * order + m);
+    return smulbb(nlsf[m] - cb->cb1Q8[at] * 128, cbWght[at]);
+  };
+  for (int v = 0; v < count; v++) {
+    int32_t pred = 0;
+    err[v] = 0;
+    for (int m = order - 1; m >= 0; m--) {
+      const int32_t e = away(v, m);
+      err[v] += std::abs(e - (pred >> 1));
+      pred = e;
+    }
+  }
+  std::iota(rank, rank + count, 0);
+  for (int j = 0; j < nSurvivors; j++)
+    std::swap(rank[j], *std::min_element(rank + j, rank + count,
+                                         [&](int a, int b) { return err[a] < err[b]; }));
+
+  int32_t levels[2 * mostSteps + 1];
+  for (int q = -mostSteps; q <= mostSteps; q++)
+    levels[q + mostSteps] = smulwb(q * 1024 - (q > 0   ? 102
+                                               : q < 0 ? -102
+                                                       : 0),
+                                   cb->quantStepSizeQ16);
+
+  const uint8_t* icdf = cb->cb1ICDF.data() + (signalType >> 1) * count;
+  int32_t least = INT32_MAX;
+  for (int s = 0; s < nSurvivors; s++) {
+    const int v = rank[s];
+    int16_t ecIx[16];
+    uint8_t weights[16];
+    cb->unpack(ecIx, weights, v);
+
+    Chain chains[nChains], others[nChains];
+    int n = 1;
+    for (int i = order - 1; i >= 0; i--) {
+      const int32_t w = cbWght[size_t(v * order + i)], wQ5 = div32VarQ(wQ2[i], w * w, 21);
+      const int32_t x = away(v, i) >> 14;
+      const uint8_t* rates = cbRates[ecIx[i] / 9];
+      for (int j = 0; j < n; j++) {
+        const int32_t pred = (weights[i] * chains[j].outQ10) >> 8;
+        const int q = std::clamp(smulwb(invStepQ6, x - pred), -mostSteps, mostSteps - 1);
+        auto step = [&](Chain& c, int to) {
+          // Beyond 3 each one more costs as much.
+          const int32_t bits = std::abs(to) > 3 ? 108 + 43 * std::abs(to) : rates[to + 4];
+          c.outQ10 = levels[to + mostSteps] + pred;
+          c.steps[i] = int8_t(to);
+          const int32_t miss = smulbb(x - c.outQ10, x - c.outQ10);
+          c.rdQ25 = smlabb(add32(c.rdQ25, mul32(miss, wQ5)), muQ20, bits);
+        };
+        others[j] = chains[j];
+        step(chains[j], q);
+        step(others[j], q + 1);
+      }
+      if (n < nChains) {
+        std::copy_n(others, n, chains + n);
+        n *= 2;
+      } else {
+        keepBest(chains, others);
+      }
+    }
+    const Chain& best = *std::min_element(chains, chains + nChains,
+                                          [](auto& a, auto& b) { return a.rdQ25 < b.rdQ25; });
+    const int32_t bits = 1024 - lin2log((v == 0 ? 256 : icdf[v - 1]) - icdf[v]);
+    const int32_t rd = smlabb(best.rdQ25, bits, muQ20 >> 2);
+    if (rd >= least) continue;
+    least = rd;
+    idx[0] = int8_t(v);
+    std::copy_n(best.steps, order, idx + 1);
+  }
+  cb->decode(nlsf, idx);
+}
+
+void silkChanEnc::processNLSFs(silkFrameCtl& c, int16_t* nlsf) {
+  int32_t muQ20 = smlawb(3146, -268434, voice.speechQ8);
+  if (nbSubfr == 2) muQ20 += muQ20 >> 1;
+
+  const int k = c.ix.nlsfInterpQ2;
+  int16_t w[16], between[16], w0[16];
+  nlsfVQWeightsLaroia(w, nlsf, predOrder);
+  if (k < 4) {
+    nlsfInterpolate(between, prevNLSFq, nlsf, k, predOrder);
+    nlsfVQWeightsLaroia(w0, between, predOrder);
+    for (int i = 0; i < predOrder; i++)
+      w[i] = int16_t((w[i] >> 1) + (smulbb(w0[i], k * k * 2048) >> 16));
+  }
+  nlsfEncode(c.ix.nlsf, nlsf, w, muQ20, c.ix.signalType);
+
+  nlsfInterpolate(between, prevNLSFq, nlsf, k, predOrder);
+  nlsf2a(c.predCoef[0], between, predOrder);
+  nlsf2a(c.predCoef[1], nlsf, predOrder);
+}
+
+}  // namespace zoruduzo::opus

@@ -1,0 +1,251 @@
+// Is there a pitch, and which lag has it in each subframe? A short predictor takes the formants
+// away, and then the sound is compared with itself: first at 4 kHz over all lags, then at 8 kHz
+// near the eight best ones, and at last at the full rate around the best of these. Lags are
+// searched together with the contours that can be sent.
+//
+// A lag of twice the pitch fits as well as the pitch itself, so short lags are preferred, and
+// such as are near the last frame's.
+
+#include <cmath>
+
+#include "zoruduzo/opus/silk/encoding.h"
+#include "zoruduzo/opus/silk/linear.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+int16_t rounded(double v) { return base::saturate<int16_t>(std::round(v)); }
+
+void resamplerDown2(int16_t* out, const int16_t* in, int length) {
+  int32_t s[2] = {};
+  for (int k = 0; k < length / 2; k++) {
+    const int32_t a = in[2 * k] * 1024, ya = sub32(a, s[0]), xa = smlawb(ya, ya, -25727);
+    int32_t o = add32(s[0], xa);
+    s[0] = add32(a, xa);
+    const int32_t b = in[2 * k + 1] * 1024, yb = sub32(b, s[1]), xb = smulwb(yb, 9872);
+    o = add32(o, add32(s[1], xb));
+    s[1] = add32(b, xb);
+    out[k] = int16_t(sat16(rshiftRound(o, 11)));
+  }
+}
+
+void resamplerDown2_3(int16_t* out, const int16_t* in, int length) {
+  int32_t buf[4 + 480] = {}, s0 = 0, s1 = 0;
+  for (int k = 0; k < length; k++) {
+    const int32_t o = add32(s0, in[k] * 256);
+    buf[4 + k] = o;
+    s0 = smlawb(s1, shl32(o, 2), -2797);
+    s1 = smulwb(shl32(o, 2), -6507);
+  }
+  for (int p = 0; p + 3 <= length; p += 3) {
+    const int32_t* b = buf + p;
+    auto mix = [&](int32_t c0, int32_t c1, int32_t c2, int32_t c3, const int32_t* x) {
+      const int32_t r = smlawb(smlawb(smlawb(smulwb(x[0], c0), x[1], c1), x[2], c2), x[3], c3);
+      *out++ = int16_t(sat16(rshiftRound(r, 6)));
+    };
+    mix(4697, 10739, 8276, 1567, b);
+    mix(1567, 8276, 10739, 4697, b + 1);
+  }
+}
+
+constexpr int lags8 = 149;  // at 8 kHz, with room for contours
+
+// What is near the lags with a mark: each one grows by those up to `reach` below.
+void widen(int* marks, int reach) {
+  for (int i = 146; i >= 16; i--)
+    for (int j = 1; j <= reach; j++) marks[i] += marks[i - j];
+}
+
+// How alike the sound is to itself at each lag at 4 kHz, 8 to 72.
+void correlate4(double* r, const double* x, int blocks) {
+  std::fill_n(r, 73, 0.0);
+  const double* target = x + 80;
+  for (int b = 0; b < blocks; b++, target += 40) {
+    const double* basis = target - 8;
+    double norm = energy(target, 40) + energy(basis, 40) + 160000;
+    r[8] += 2 * dot(target, basis, 40) / norm;
+    for (int d = 9; d <= 72; d++) {
+      basis--;
+      norm += basis[0] * basis[0] - basis[40] * basis[40];
+      r[d] += 2 * dot(target, basis, 40) / norm;
+    }
+  }
+  for (int d = 72; d >= 8; d--) r[d] -= r[d] * d / 4096;
+}
+
+struct Range {
+  int low, high;
+};
+
+struct Contours {
+  const int8_t* offsets;  // [subframe][contour]
+  int row, searched;
+  int at(int subframe, int contour) const { return offsets[subframe * row + contour]; }
+};
+
+struct Found {
+  int lag, contour;
+};
+
+// The best lag within `from` to `to` and its contour, at the full rate.
+Found refine(const double* frame, const Contours& cb, int fs, int nbSubfr, int lag, int from,
+             int to) {
+  constexpr Range whole[] = {{-9, 12}, {-3, 7}, {-2, 7}, {-7, 13}}, half[] = {{-3, 7}, {-2, 7}};
+  const Range* ranges = nbSubfr == 4 ? whole : half;
+  const int n = 5 * fs;
+  double cross[4][22], nrg[4][22];
+  for (int k = 0; k < nbSubfr; k++) {
+    const double* target = frame + 20 * fs + k * n;
+    const auto [low, high] = ranges[k];
+    const double* basis = target - (from + low);
+    double e = energy(basis, n) + 0.001;
+    for (int i = 0; i <= high - low; i++) {
+      if (i > 0) e += basis[-i] * basis[-i] - basis[n - i] * basis[n - i];
+      nrg[k][i] = e;
+      cross[k][i] = dot(target, basis - i, n);
+    }
+  }
+
+  const double all = energy(frame + 20 * fs, nbSubfr * n) + 1;
+  Found best{lag, 0};
+  double most = -1000;
+  for (int d = from; d <= to; d++) {
+    for (int v = 0; v < cb.searched; v++) {
+      double cc = 0, en = all;
+      for (int k = 0; k < nbSubfr; k++) {
+        const int i = cb.at(k, v) - ranges[k].low + d - from;
+        cc += cross[k][i];
+        en += nrg[k][i];
+      }
+      const double value = cc > 0 ? (1 - 0.05 / lag * v) * 2 * cc / en : 0;
+      if (value > most && d + silkCBLagsStage3[0][v] <= 18 * fs - 1) {
+        most = value;
+        best = {d, v};
+      }
+    }
+  }
+  return best;
+}
+
+}  // namespace
+
+void silkChanEnc::findPitchLags(silkFrameCtl& c, double* res) {
+  const int order = predOrder, length = laPitch + frameLen + ltpMemLen;
+  double windowed[24 * 16], corr[17], a[16];
+  const double* x = xBuf.data() + length - pitchWinLen;
+  const int middle = pitchWinLen - 2 * laPitch;
+  fadeIn(windowed, x, laPitch);
+  std::copy_n(x + laPitch, middle, windowed + laPitch);
+  fadeOut(windowed + laPitch + middle, x + laPitch + middle, laPitch);
+  for (int i = 0; i <= order; i++) corr[i] = dot(windowed, windowed + i, pitchWinLen - i);
+  corr[0] += 0.001 * corr[0] + 1;
+  c.predGain = corr[0] / std::max(predictor(a, corr, order), 1.0);
+  bwexpand(a, order, 0.99);
+  lpcFilter(res, xBuf.data(), a, length, order);
+
+  if (c.ix.signalType == silkInactive || firstFrame) {
+    ltpCorr = 0;
+    return;
+  }
+  const double thr2 = 0.6 - 0.004 * order - 0.1 * voice.speechQ8 / 256 -
+                      0.15 * (prevSignalType >> 1) - 0.1 * voice.tiltQ15 / 32768;
+  if (pitchCore(res, c, thr2)) {
+    c.ix.signalType = silkVoiced;
+  } else {
+    c.ix.signalType = silkUnvoiced;
+    ltpCorr = 0;
+  }
+}
+
+bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
+  // The frame and the 20 ms before it, at 8 and 4 kHz.
+  const int ms = 20 + 5 * nbSubfr;
+  int16_t full[640], at8[320] = {}, at4[160];
+  for (int i = 0; i < ms * fs; i++) full[i] = rounded(frame[i]);
+  if (fs == 16)
+    resamplerDown2(at8, full, 16 * ms);
+  else if (fs == 12)
+    resamplerDown2_3(at8, full, 12 * ms);
+  else
+    std::copy_n(full, 8 * ms, at8);
+  resamplerDown2(at4, at8, 8 * ms);
+  double x8[320], x4[160];
+  std::copy_n(at8, 8 * ms, x8);
+  x4[0] = at4[0];
+  for (int i = 1; i < 4 * ms; i++) x4[i] = sat16(at4[i] + at4[i - 1]);
+
+  double r4[73];
+  correlate4(r4, x4, nbSubfr / 2);
+  int order[73];
+  for (int d = 8; d <= 72; d++) order[d - 8] = d;
+  for (int j = 0; j < 8; j++)
+    std::swap(order[j], *std::max_element(order + j, order + 65,
+                                          [&](int a, int b) { return r4[a] < r4[b]; }));
+  const double most4 = r4[order[0]];
+  if (most4 < 0.2) return false;
+
+  int marks[lags8] = {}, search[lags8], searched = 0;
+  for (int j = 0; j < 8 && r4[order[j]] > 0.7 * most4; j++) marks[2 * order[j]] = 1;
+  widen(marks, 2);
+  for (int i = 16; i <= 143; i++)
+    if (marks[i + 1] > 0) search[searched++] = i;
+  widen(marks, 3);
+
+  const double* signal = fs == 8 ? frame : x8;
+  double r8[4][lags8] = {};
+  for (int k = 0; k < nbSubfr; k++) {
+    const double* target = signal + 160 + 40 * k;
+    const double e = energy(target, 40) + 1;
+    for (int i = 16; i <= 146; i++) {
+      if (marks[i] == 0) continue;
+      const double x = dot(target, target - (i - 2), 40);
+      if (x > 0) r8[k][i - 2] = 2 * x / (e + energy(target - (i - 2), 40));
+    }
+  }
+
+  Contours cb{silkCBLagsStage2[0], 11, fs == 8 ? 11 : 3};
+  if (nbSubfr == 2) cb = {silkCBLagsStage2_10ms[0], 3, 3};
+  const int before = prevSignalType == silkVoiced ? prevLag * 8 / fs : 0;
+  const double beforeLog = before > 0 ? std::log2(before) : 0;
+  Found found{0, 0};
+  double best = -1000, bestCorr = 0;
+  for (int s = 0; s < searched; s++) {
+    const int d = search[s];
+    int contour = 0;
+    double corr = -1000;
+    for (int j = 0; j < cb.searched; j++) {
+      double sum = 0;
+      for (int k = 0; k < nbSubfr; k++) sum += r8[k][d + cb.at(k, j)];
+      if (sum > corr) corr = sum, contour = j;
+    }
+    const double dLog = std::log2(d);
+    double value = corr - 0.2 * nbSubfr * dLog;
+    if (before > 0) {
+      const double away = (dLog - beforeLog) * (dLog - beforeLog);
+      value -= 0.2 * nbSubfr * ltpCorr * away / (away + 0.5);
+    }
+    if (value > best && corr > nbSubfr * thr2) {
+      best = value;
+      bestCorr = corr;
+      found = {d, contour};
+    }
+  }
+  if (found.lag == 0) return false;
+  ltpCorr = bestCorr / nbSubfr;
+
+  const int least = 2 * fs, most = 18 * fs;
+  if (fs > 8) {
+    const int scaled = fs == 12 ? (3 * found.lag >> 1) + (found.lag & 1) : 2 * found.lag;
+    const int lag = std::clamp(scaled, least, most - 1);
+    cb = {silkCBLagsStage3[0], 34, 34};
+    if (nbSubfr == 2) cb = {silkCBLagsStage3_10ms[0], 12, 12};
+    found =
+        refine(frame, cb, fs, nbSubfr, lag, std::max(lag - 2, least), std::min(lag + 2, most - 1));
+  }
+  c.ix.lagIndex = int16_t(found.lag - least);
+  c.ix.contourIndex = int8_t(found.contour);
+  silkDecodePitch(c.ix.lagIndex, c.ix.contourIndex, c.pitchL, fs, nbSubfr);
+  return true;
+}
+
+}  // namespace zoruduzo::opus

@@ -1,0 +1,117 @@
+// How much noise a frame may have, and of what colour. A filter on a scale of frequencies like that
+// of the ear follows the sound's spectrum, so that the noise is loud where the sound is. Low
+// frequencies, the tilt of speech and the harmonics of the pitch are treated on their own.
+
+#include <cmath>
+
+#include "zoruduzo/opus/silk/encoding.h"
+#include "zoruduzo/opus/silk/linear.h"
+
+namespace zoruduzo::opus {
+namespace {
+
+constexpr int shapeOrder = 24;
+
+// Autocorrelations behind a chain of all-passes in place of delays.
+void warpedAutocorr(double* corr, const double* in, double warping, int length) {
+  double state[shapeOrder + 1] = {};
+  std::fill_n(corr, shapeOrder + 1, 0.0);
+  for (int n = 0; n < length; n++) {
+    double t1 = in[n];
+    for (int i = 0; i < shapeOrder; i += 2) {
+      const double t2 = state[i] + warping * state[i + 1] - warping * t1;
+      state[i] = t1;
+      corr[i] += in[n] * t1;
+      t1 = state[i + 1] + warping * state[i + 2] - warping * t2;
+      state[i + 1] = t2;
+      corr[i + 1] += in[n] * t2;
+    }
+    state[shapeOrder] = t1;
+    corr[shapeOrder] += in[n] * t1;
+  }
+}
+
+// The filter as the quantiser runs it, whose first coefficient is 1, with none above 3.999.
+void warpedTrue2Monic(double* c, double lambda) {
+  constexpr double limit = 3.999;
+  double gain = 1;
+  auto monic = [&] {
+    for (int i = shapeOrder - 1; i > 0; i--) c[i - 1] -= lambda * c[i];
+    gain = (1 - lambda * lambda) / (1 + lambda * c[0]);
+    for (int i = 0; i < shapeOrder; i++) c[i] *= gain;
+  };
+  monic();
+  for (int iter = 0; iter < 10; iter++) {
+    const double* most = std::max_element(
+        c, c + shapeOrder, [](double a, double b) { return std::abs(a) < std::abs(b); });
+    const double size = std::abs(*most);
+    if (size <= limit) return;
+    for (int i = 1; i < shapeOrder; i++) c[i - 1] += lambda * c[i];
+    for (int i = 0; i < shapeOrder; i++) c[i] /= gain;
+    bwexpand(c, shapeOrder,
+             0.99 - (0.8 + 0.1 * iter) * (size - limit) / (size * double(most - c + 1)));
+    monic();
+  }
+}
+
+// Whether the energy goes up and down within the frame.
+bool uneven(const double* x, int length, int segment) {
+  double change = 0, before = 0;
+  const int n = length / segment;
+  for (int k = 0; k < n; k++) {
+    const double now = std::log2(segment + energy(x + k * segment, segment));
+    if (k > 0) change += std::abs(now - before);
+    before = now;
+  }
+  return change > 0.6 * (n - 1);
+}
+
+}  // namespace
+
+void silkChanEnc::noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes) {
+  const bool voiced = c.ix.signalType == silkVoiced;
+  const double snr = snrQ7 / 128.0, speech = voice.speechQ8 / 256.0;
+  c.inputQuality = 0.5 * (voice.qualityQ15[0] + voice.qualityQ15[1]) / 32768;
+  c.codingQuality = 1 / (1 + std::exp(-0.25 * (snr - 20)));
+  const double adjusted =
+      voiced ? snr + 2 * ltpCorr : snr + (-0.4 * snr + 6) * (1 - c.inputQuality);
+  if (!voiced) c.ix.quantOffset = !uneven(pitchRes, frameLen, 2 * fs);
+
+  const double strength = 0.001 * c.predGain, chirp = 0.94 / (1 + strength * strength);
+  const double warping = warpingQ16 / 65536.0 + 0.01 * c.codingQuality;
+  const int slope = 6 * fs, flat = 3 * fs;
+  for (int k = 0; k < nbSubfr; k++) {
+    double windowed[15 * 16], corr[shapeOrder + 1];
+    const double* x = xBuf.data() + ltpMemLen - laShape + k * subfrLen;
+    fadeIn(windowed, x, slope);
+    std::copy_n(x + slope, flat, windowed + slope);
+    fadeOut(windowed + slope + flat, x + slope + flat, slope);
+    warpedAutocorr(corr, windowed, warping, shapeWinLen);
+    corr[0] += 3e-5 * corr[0] + 1;
+
+    double* a = c.ar + shapeOrder * k;
+    const double nrg = predictor(a, corr, shapeOrder);
+    double g = a[shapeOrder - 1];
+    for (int i = shapeOrder - 2; i >= 0; i--) g = -warping * g + a[i];
+    c.gains[k] = std::sqrt(nrg) / (1 + warping * g);
+    c.gains[k] = c.gains[k] * std::exp2(-0.16 * adjusted) + std::exp2(0.32);
+    bwexpand(a, shapeOrder, chirp);
+    warpedTrue2Monic(a, warping);
+  }
+
+  const double s = 4 * (1 + 0.5 * (voice.qualityQ15[0] / 32768.0 - 1)) * speech;
+  const double tilt = voiced ? -0.25 - 0.2625 * speech : -0.25;
+  const double harmonic =
+      voiced ? (0.3 + 0.2 * (1 - (1 - c.codingQuality) * c.inputQuality)) * std::sqrt(ltpCorr) : 0;
+  for (int k = 0; k < nbSubfr; k++) {
+    const double b = voiced ? 0.2 / fs + 3.0 / c.pitchL[k] : 1.3 / fs;
+    c.lfMA[k] = b - 1;
+    c.lfAR[k] = 1 - b - (voiced ? 1 : 0.6) * b * s;
+    harmShapeSmth += 0.4 * (harmonic - harmShapeSmth);
+    c.harmShape[k] = harmShapeSmth;
+    tiltSmth += 0.4 * (tilt - tiltSmth);
+    c.tilt[k] = tiltSmth;
+  }
+}
+
+}  // namespace zoruduzo::opus
