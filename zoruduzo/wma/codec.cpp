@@ -1,0 +1,48 @@
+// The codecs by their format tags.
+
+#include "zoruduzo/wma/codec.h"
+
+#include <algorithm>
+
+namespace zoruduzo::wma {
+namespace {
+
+struct Codec {
+  int tag;
+  Result<std::unique_ptr<UnitDecoder>> (*make)(const WaveFormat& wf);
+};
+constexpr std::initializer_list<Codec> kCodecs = {};
+
+}  // namespace
+
+Result<std::unique_ptr<UnitDecoder>> newUnitDecoder(const WaveFormat& wf) {
+  for (const Codec& codec : kCodecs)
+    if (codec.tag == wf.tag) return codec.make(wf);
+  return base::errorf("WMA codec {:#06x} is not read by this decoder", wf.tag);
+}
+
+void SavedBits::append(Unit u, size_t start, size_t n) {
+  const size_t end = u.size() * 8;
+  start = std::min(start, end);
+  n = std::min(n, end - start);
+  bytes.resize((count + n + 7) / 8);
+  for (; n > 0 && count % 8 != 0; n--, count++, start++)
+    bytes[count / 8] |= (u[start / 8] >> (7 - start % 8) & 1) << (7 - count % 8);
+
+  const unsigned shift = start % 8;
+  for (size_t done = 0; done < n; done += 8, start += 8) {
+    const size_t at = start / 8;
+    const int next = shift > 0 && at + 1 < u.size() ? u[at + 1] : 0;
+    bytes[(count + done) / 8] = uint8_t(u[at] << shift | next >> (8 - shift));
+  }
+  count += n;
+  if (count % 8 != 0) bytes.back() &= uint8_t(0xFF00 >> count % 8);
+}
+
+SavedBits shiftBits(Unit u, size_t start) {
+  SavedBits saved;
+  saved.append(u, start);
+  return saved;
+}
+
+}  // namespace zoruduzo::wma
