@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "zerovura/music/music.h"
+#include "zerovura/oplmidi/oplmidi.h"
 #include "zerovura/zerovura.h"
 #include "zoruduzo/zoruduzo.h"
 
@@ -189,6 +190,32 @@ BENCHMARK_CAPTURE(play, sid, "sid", sid());
 BENCHMARK_CAPTURE(play, it, "it", it());
 BENCHMARK_CAPTURE(play, xm, "xm", xm());
 BENCHMARK_CAPTURE(play, s3m, "s3m", s3m());
+
+// Messages play on a synthesizer and its notes are held.
+static void synth(benchmark::State& state, const music::SynthFactory& factory,
+                  std::vector<std::vector<uint8_t>> messages) {
+  const auto synth = factory(44100);
+  for (auto& message : messages) synth->Message(message);
+  std::vector<float> block(2 * 882);
+  for (auto _ : state)
+    for (int i = 0; i < 50; i++) synth->Render(block);
+}
+
+static std::vector<std::vector<uint8_t>> notes(int count) {
+  std::vector<std::vector<uint8_t>> messages;
+  for (int i = 0; i < count; i++)
+    messages.push_back({uint8_t(0x90 + i / 9 % 9), uint8_t(36 + i * 5 % 48), 100});
+  return messages;
+}
+
+// Both operators of each voice are heard, with tremolo and vibrato.
+static music::SynthFactory opl2() {
+  std::vector<uint8_t> bank;
+  for (int i = 0; i < 256; i++)
+    bank.insert(bank.end(), {0xE1, 0xE2, 8, 0, 0xF4, 0xF4, 0x45, 0x45, 0, 1, 7, 0, 0});
+  return oplmidi::NewSynth(*oplmidi::ReadTMB(bank));
+}
+BENCHMARK_CAPTURE(synth, opl2, opl2(), notes(9));
 
 static void openmod(benchmark::State& state) {
   ready();

@@ -18,6 +18,7 @@
   each(it) \
   each(xm) \
   each(s3m) \
+  each(oplmidi) \
   each(midi) \
   each(mus)
 // clang-format on
