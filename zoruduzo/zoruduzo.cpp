@@ -17,7 +17,9 @@
   each(wavpack)       \
   each(mp3)           \
   each(vorbis)        \
-  each(opus)
+  each(opus)          \
+  each(matroska)      \
+  each(external)
 // clang-format on
 
 #define DECLARE(format)        \

@@ -62,6 +62,11 @@ EXACT = {
     "s16.wv": "$ffmpeg -i $tone -c:a wavpack -sample_fmt s16p -frame_size 128 $out",
     "s32.wv": "$ffmpeg -i $tone -c:a wavpack -af volume=0.7 -sample_fmt s32p -compression_level 3 $out",
     "surround.wv": "$ffmpeg -i $surround -c:a wavpack -sample_fmt s16p -frame_size 128 $out",
+    "u8.mka": "$ffmpeg -i $tone -c:a pcm_u8 $out",
+    "s24be.mka": "$ffmpeg -i $tone -c:a pcm_s24be $out",
+    "f64.mka": "$ffmpeg -i $tone -c:a pcm_f64le $out",
+    "live.mka": "$ffmpeg -i $tone -c:a pcm_s16le -f matroska -live 1 -cluster_time_limit 10 $out",
+    "flac.mka": "$ffmpeg -i $surround -c:a flac -sample_fmt s16 -frame_size 50 $out",
 }
 
 NEAR = {
@@ -73,6 +78,8 @@ NEAR = {
     "celt.opus": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
     "silk.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -b:a 10k $out",
     "hybrid.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -frame_duration 10 -b:a 32k $out",
+    "vorbis.webm": "$ffmpeg -i $attacks -t 0.08 -ar 32000 -c:a libvorbis -q:a 0 $out",
+    "opus.webm": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
 }
 
 # Where the usual decoder is not the one that a format's samples should be compared with.
