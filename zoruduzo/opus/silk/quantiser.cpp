@@ -11,6 +11,8 @@
 // All runs on the output that a decoder will have, with the same filters and roundings, so what it
 // leaves in `xq` is that output to the bit.
 
+#include <immintrin.h>
+
 #include "zoruduzo/opus/silk/encoding.h"
 
 namespace zoruduzo::opus {
@@ -23,14 +25,83 @@ struct Decision {
   int32_t rand, qQ10, xqQ14, predQ15, shapeQ14;
 };
 
-struct Memory {
+struct Attempt {
   Decision ring[ringSize];
-  int32_t sAR2Q14[shapeOrder];
-  int32_t lfARQ14, diffQ14, seed, seedInit, rdQ10;
+  int32_t lfARQ14, seed, seedInit, rdQ10;
 };
-struct Attempt : Memory {
-  int32_t sLPCQ14[16 + silkMaxFrame / 4];  // the past, then the subframe
+
+// A value of each attempt, side by side. Only the lower 32 bits count.
+struct alignas(32) Lanes {
+  int64_t at[nStates];
 };
+
+// The two filters that run over the past of every attempt. They take most of the time.
+struct Filters {
+  Lanes sLPCQ14[16 + silkMaxFrame / 4];  // the output: the past, then the subframe
+  Lanes sAR2Q14[shapeOrder];             // the noise
+  Lanes diffQ14;                         // its newest value
+  int64_t aQ12[16], arQ13[shapeOrder], warpingQ16;
+
+  // The short-term prediction of sample i (Q10), and what the noise so far asks of it (Q13).
+  template <int order>
+  void runPlain(int i, Lanes& pred, Lanes& noise);
+  template <int order>
+  [[gnu::target("avx2")]] void runWide(int i, Lanes& pred, Lanes& noise);
+
+  // One attempt becomes another; of the output only what sample i + 1 reads on.
+  void copy(int to, int from, int i) {
+    for (int j = i; j < i + 16; j++) sLPCQ14[j].at[to] = sLPCQ14[j].at[from];
+    for (Lanes& s : sAR2Q14) s.at[to] = s.at[from];
+  }
+};
+
+template <int order>
+void Filters::runPlain(int i, Lanes& pred, Lanes& noise) {
+  const int32_t w = int32_t(warpingQ16);
+  for (int k = 0; k < nStates; k++) {
+    int32_t sum = order / 2;
+    for (int j = 0; j < order; j++)
+      sum = smlawb(sum, int32_t(sLPCQ14[15 + i - j].at[k]), int32_t(aQ12[j]));
+    pred.at[k] = sum;
+
+    // A chain of all-passes, which warps the scale of frequencies.
+    int32_t before = int32_t(diffQ14.at[k]), out = 0;
+    sum = shapeOrder / 2;
+    for (int j = 0; j < shapeOrder; j++) {
+      const int32_t state = int32_t(sAR2Q14[j].at[k]);
+      out = smlawb(before, sub32(state, out), w);
+      before = state;
+      sAR2Q14[j].at[k] = out;
+      sum = smlawb(sum, out, int32_t(arQ13[j]));
+    }
+    noise.at[k] = sum;
+  }
+}
+
+// What smulwb does, in each lane.
+[[gnu::target("avx2"), gnu::always_inline]] inline __m256i times(__m256i a, int64_t b) {
+  return _mm256_srli_epi64(_mm256_mul_epi32(a, _mm256_set1_epi64x(b)), 16);
+}
+
+template <int order>
+void Filters::runWide(int i, Lanes& pred, Lanes& noise) {
+  auto* const lpc = reinterpret_cast<const __m256i*>(sLPCQ14 + 15 + i);
+  __m256i sum = _mm256_set1_epi64x(order / 2);
+  for (int j = 0; j < order; j++) sum += times(lpc[-j], aQ12[j]);
+  reinterpret_cast<__m256i&>(pred) = sum;
+
+  auto* const states = reinterpret_cast<__m256i*>(sAR2Q14);
+  __m256i before = reinterpret_cast<const __m256i&>(diffQ14), out = {};
+  sum = _mm256_set1_epi64x(shapeOrder / 2);
+  for (int j = 0; j < shapeOrder; j++) {
+    const __m256i state = states[j];
+    out = before + times(state - out, warpingQ16);
+    before = state;
+    states[j] = out;
+    sum += times(out, arQ13[j]);
+  }
+  reinterpret_cast<__m256i&>(noise) = sum;
+}
 
 // A level for the sample at hand, and what follows from it.
 struct Candidate {
@@ -44,11 +115,12 @@ class Frame {
       Attempt& a = dd_[k];
       a.seed = a.seedInit = (k + c.seed) & 3;
       a.lfARQ14 = q.sLFARShpQ14;
-      a.diffQ14 = q.sDiffShpQ14;
       a.ring[0].shapeQ14 = q.sLTPShpQ14[c.ltpMemLen - 1];
-      std::copy_n(q.sLPCQ14, 16, a.sLPCQ14);
-      std::copy_n(q.sAR2Q14, shapeOrder, a.sAR2Q14);
+      f_.diffQ14.at[k] = q.sDiffShpQ14;
+      for (int i = 0; i < 16; i++) f_.sLPCQ14[i].at[k] = q.sLPCQ14[i];
+      for (int i = 0; i < shapeOrder; i++) f_.sAR2Q14[i].at[k] = q.sAR2Q14[i];
     }
+    f_.warpingQ16 = c.warpingQ16;
     delay_ = std::min(ringSize, c.subfrLen);
     if (c.signalType == silkVoiced)
       for (int k = 0; k < c.nbSubfr; k++) delay_ = std::min(delay_, c.pitchL[k] - 3);
@@ -68,21 +140,22 @@ class Frame {
   void scale(int k, const int16_t* x16);
   template <int order>
   void quantise(int k, const int16_t* aQ12, int lag);
-  template <int order>
-  void candidates(Attempt& a, Candidate* out, int i, const int16_t* aQ12, const int16_t* arQ13,
-                  int k, int32_t ltpPredQ14, int32_t longTermQ14) const;
+  void candidates(Attempt& a, Candidate* out, int i, int k, int32_t lpcPredQ14, int32_t nAR,
+                  int32_t ltpPredQ14, int32_t longTermQ14) const;
 
   silkNSQ& q_;
   const nsqControl& c_;
   int8_t* const pulses_;
   Attempt dd_[nStates] = {};
+  Filters f_;
   int32_t delayedGainQ10_[ringSize] = {};
   int32_t sLTPQ15_[2 * silkMaxFrame] = {};  // the excitation, laid out like xq
   int32_t xQ10_[silkMaxFrame / 4];          // the subframe's samples in units of its gain
   int at_ = 0;                              // the ring's newest entry
   int delay_;
-  int settled_ = 0;        // no sample of the frame before this one waits for its level
-  int pos_ = 0;            // in the frame
+  int settled_ = 0;  // no sample of the frame before this one waits for its level
+  int pos_ = 0;      // in the frame
+  const bool wide_ = __builtin_cpu_supports("avx2");
   bool whitened_ = false;  // sLTPQ15_ was made anew for this subframe
 };
 
@@ -122,10 +195,11 @@ int Frame::run(const int16_t* x16) {
 
   const Attempt& winner = cheapest();
   settle(winner, c_.gainsQ16[c_.nbSubfr - 1] >> 6);
-  std::copy_n(winner.sLPCQ14, 16, q_.sLPCQ14);
-  std::copy_n(winner.sAR2Q14, shapeOrder, q_.sAR2Q14);
+  const int lane = int(&winner - dd_);
+  for (int i = 0; i < 16; i++) q_.sLPCQ14[i] = int32_t(f_.sLPCQ14[i].at[lane]);
+  for (int i = 0; i < shapeOrder; i++) q_.sAR2Q14[i] = int32_t(f_.sAR2Q14[i].at[lane]);
   q_.sLFARShpQ14 = winner.lfARQ14;
-  q_.sDiffShpQ14 = winner.diffQ14;
+  q_.sDiffShpQ14 = int32_t(f_.diffQ14.at[lane]);
   q_.lagPrev = c_.pitchL[c_.nbSubfr - 1];
   std::copy_n(q_.xq + pos_, c_.ltpMemLen, q_.xq);
   std::copy_n(q_.sLTPShpQ14 + pos_, c_.ltpMemLen, q_.sLTPShpQ14);
@@ -157,11 +231,14 @@ void Frame::scale(int k, const int16_t* x16) {
   for (int i = end - c_.ltpMemLen; i < end; i++) apply(q_.sLTPShpQ14[i]);
   if (c_.signalType == silkVoiced && !whitened_)
     for (int i = end - c_.pitchL[k] - 2; i < end - delay_; i++) apply(sLTPQ15_[i]);
+  auto applyAll = [&](Lanes& l) {
+    for (int64_t& v : l.at) v = smulww(adjust, int32_t(v));
+  };
+  applyAll(f_.diffQ14);
+  for (int i = 0; i < 16; i++) applyAll(f_.sLPCQ14[i]);
+  for (Lanes& l : f_.sAR2Q14) applyAll(l);
   for (Attempt& a : dd_) {
     apply(a.lfARQ14);
-    apply(a.diffQ14);
-    for (int i = 0; i < 16; i++) apply(a.sLPCQ14[i]);
-    for (int32_t& v : a.sAR2Q14) apply(v);
     for (Decision& d : a.ring) {
       apply(d.predQ15);
       apply(d.shapeQ14);
@@ -206,35 +283,11 @@ inline void levels(int32_t r, int32_t offset, int32_t lambda, Candidate* out) {
   out[1].rdQ10 = first ? rd2 : rd1;
 }
 
-template <int order>
-inline void Frame::candidates(Attempt& a, Candidate* out, int i, const int16_t* aQ12,
-                              const int16_t* arQ13, int k, int32_t ltpPredQ14,
-                              int32_t longTermQ14) const {
+void Frame::candidates(Attempt& a, Candidate* out, int i, int k, int32_t lpcPredQ14, int32_t nAR,
+                       int32_t ltpPredQ14, int32_t longTermQ14) const {
   a.seed = silkRand(a.seed);
-
-  int32_t lpcPredQ14 = order / 2;
-  for (int j = 0; j < order; j++) lpcPredQ14 = smlawb(lpcPredQ14, a.sLPCQ14[15 + i - j], aQ12[j]);
   lpcPredQ14 = shl32(lpcPredQ14, 4);
-
-  // The noise so far through the shaping filter, on a warped scale of frequencies.
-  const int32_t w = c_.warpingQ16;
-  int32_t* const s = a.sAR2Q14;
-  int32_t t2 = smlawb(a.diffQ14, s[0], w);
-  int32_t t1 = smlawb(s[0], sub32(s[1], t2), w);
-  s[0] = t2;
-  int32_t nAR = smlawb(shapeOrder / 2, t2, arQ13[0]);
-  for (int j = 2; j < shapeOrder; j += 2) {
-    t2 = smlawb(s[j - 1], sub32(s[j], t1), w);
-    s[j - 1] = t1;
-    nAR = smlawb(nAR, t1, arQ13[j - 1]);
-    t1 = smlawb(s[j], sub32(s[j + 1], t2), w);
-    s[j] = t2;
-    nAR = smlawb(nAR, t2, arQ13[j]);
-  }
-  s[shapeOrder - 1] = t1;
-  nAR = smlawb(nAR, t1, arQ13[shapeOrder - 1]);
   nAR = shl32(smlawb(shl32(nAR, 1), a.lfARQ14, c_.tiltQ14[k]), 2);
-
   const int32_t lfShp = c_.lfShpQ14[k];
   const int32_t nLF = shl32(smlawt(smulwb(a.ring[at_].shapeQ14, lfShp), a.lfARQ14, lfShp), 2);
 
@@ -259,10 +312,12 @@ inline void Frame::candidates(Attempt& a, Candidate* out, int i, const int16_t* 
 template <int order>
 void Frame::quantise(int k, const int16_t* aQ12, int lag) {
   const int16_t* const bQ14 = c_.ltpCoefQ14 + 5 * k;
-  const int16_t* const arQ13 = c_.arQ13 + shapeOrder * k;
+  std::copy_n(aQ12, order, f_.aQ12);
+  std::copy_n(c_.arQ13 + shapeOrder * k, shapeOrder, f_.arQ13);
   const int32_t harmOuter = c_.harmShapeQ14[k] >> 2, harmCentre = c_.harmShapeQ14[k] >> 1;
   const int32_t gainQ10 = c_.gainsQ16[k] >> 6;
   Candidate cand[nStates][2];
+  Lanes pred, noise;
 
   for (int i = 0; i < c_.subfrLen; i++, pos_++) {
     const int now = c_.ltpMemLen + pos_;
@@ -279,8 +334,13 @@ void Frame::quantise(int k, const int16_t* aQ12, int lag) {
       longTermQ14 = sub32(ltpPredQ14, shl32(n, 2));
     }
 
+    if (wide_)
+      f_.runWide<order>(i, pred, noise);
+    else
+      f_.runPlain<order>(i, pred, noise);
     for (int s = 0; s < nStates; s++)
-      candidates<order>(dd_[s], cand[s], i, aQ12, arQ13, k, ltpPredQ14, longTermQ14);
+      candidates(dd_[s], cand[s], i, k, int32_t(pred.at[s]), int32_t(noise.at[s]), ltpPredQ14,
+                 longTermQ14);
 
     at_ = (at_ + ringSize - 1) % ringSize;
     const int last = (at_ + delay_) % ringSize;
@@ -298,11 +358,8 @@ void Frame::quantise(int k, const int16_t* aQ12, int lag) {
     }
     if (cand[second][1].rdQ10 < cand[worst][0].rdQ10) {
       if (worst != second) {
-        // Of the samples only those that the filter still reads.
-        const Attempt& from = dd_[second];
-        Attempt& to = dd_[worst];
-        std::copy_n(from.sLPCQ14 + i, 16, to.sLPCQ14 + i);
-        static_cast<Memory&>(to) = from;
+        dd_[worst] = dd_[second];
+        f_.copy(worst, second, i);
       }
       cand[worst][0] = cand[second][1];
     }
@@ -320,15 +377,15 @@ void Frame::quantise(int k, const int16_t* aQ12, int lag) {
       Attempt& a = dd_[s];
       const Candidate& o = cand[s][0];
       a.lfARQ14 = o.lfARQ14;
-      a.diffQ14 = o.diffQ14;
-      a.sLPCQ14[16 + i] = o.xqQ14;
+      f_.diffQ14.at[s] = o.diffQ14;
+      f_.sLPCQ14[16 + i].at[s] = o.xqQ14;
       a.seed = add32(a.seed, rshiftRound(o.qQ10, 10));
       a.rdQ10 = o.rdQ10;
       a.ring[at_] = {a.seed, o.qQ10, o.xqQ14, shl32(o.lpcExcQ14, 1), o.sLTPShpQ14};
     }
     delayedGainQ10_[at_] = gainQ10;
   }
-  for (Attempt& a : dd_) std::copy_n(a.sLPCQ14 + c_.subfrLen, 16, a.sLPCQ14);
+  std::copy_n(f_.sLPCQ14 + c_.subfrLen, 16, f_.sLPCQ14);
 }
 
 }  // namespace
