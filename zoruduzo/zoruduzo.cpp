@@ -18,6 +18,7 @@
   each(mp3)           \
   each(vorbis)        \
   each(opus)          \
+  each(wma)           \
   each(matroska)      \
   each(external)
 // clang-format on

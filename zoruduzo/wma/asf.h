@@ -19,7 +19,8 @@ inline constexpr uint8_t guidData[] = {0x36, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF,
 
 struct AsfFile {
   WaveFormat wf;
-  std::vector<Bytes> units;
+  std::vector<Unit> units;  // in `sound`
+  std::unique_ptr<Bytes> sound;
 };
 
 // Damage behind the header costs the units that it hits.

@@ -1,8 +1,11 @@
-// The codecs by their format tags.
+// The codecs by their format tags. All tags that the list lacks go to WMA Standard, which says
+// what it does not read.
 
 #include "zoruduzo/wma/codec.h"
 
 #include <algorithm>
+
+#include "zoruduzo/wma/standard.h"
 
 namespace zoruduzo::wma {
 namespace {
@@ -11,14 +14,17 @@ struct Codec {
   int tag;
   Result<std::unique_ptr<UnitDecoder>> (*make)(const WaveFormat& wf);
 };
-constexpr std::initializer_list<Codec> kCodecs = {};
+constexpr Codec kCodecs[] = {
+    {0x0160, newDecoder},
+    {0x0161, newDecoder},
+};
 
 }  // namespace
 
 Result<std::unique_ptr<UnitDecoder>> newUnitDecoder(const WaveFormat& wf) {
   for (const Codec& codec : kCodecs)
     if (codec.tag == wf.tag) return codec.make(wf);
-  return base::errorf("WMA codec {:#06x} is not read by this decoder", wf.tag);
+  return newDecoder(wf);
 }
 
 void SavedBits::append(Unit u, size_t start, size_t n) {

@@ -1,0 +1,260 @@
+// A frame is read block by block: sizes, the overall gain, which bands are noise and how
+// strong, the envelopes, and the lines of the spectrum, which the envelope scales.
+//
+// At low bit rates each line also gets a little noise, so that there are no holes. The
+// generator of that noise is the same in all decoders, and its numbers go to the lines in one
+// fixed order: no draw may be left out, or added.
+
+#include <algorithm>
+#include <cmath>
+
+#include "zoruduzo/wma/standard.h"
+#include "zoruduzo/wma/standard_tables.h"
+
+namespace zoruduzo::wma {
+namespace {
+
+// The strongest line of a damaged block: its sums stay finite.
+constexpr double kLoudest = 1e15;
+
+double fromdB(double dB) { return std::pow(10, dB / 20); }
+
+}  // namespace
+
+Err Decoder::decodeFrame(Reader& br, std::vector<float>& pcm) {
+  for (int pos = 0; pos < s_->N;) {
+    if (Err err = decodeBlock(br, pos)) return err;
+    if (br.truncated()) return errDamaged;
+  }
+  emit(pcm);
+  return {};
+}
+
+Err Decoder::readSizes(Reader& br) {
+  if (!s_->variable) return {};
+  auto read = [&](int& idx) {
+    idx = int(br.bits(s_->sizeBits));
+    const bool good = idx <= s_->k;
+    if (!good) idx = 0;
+    return good;
+  };
+  if (std::exchange(reset_, false)) {
+    if (!read(prevIdx_) || !read(curIdx_)) return errDamaged;
+  } else {
+    prevIdx_ = curIdx_;
+    curIdx_ = nextIdx_;
+  }
+  return read(nextIdx_) ? Err() : errDamaged;
+}
+
+Err Decoder::decodeBlock(Reader& br, int& pos) {
+  const Setup& s = *s_;
+  if (Err err = readSizes(br)) return err;
+  const int j = curIdx_, M = s.N >> j, start = pos;
+  const Setup::Bands& bands = s.bands[j];
+  pos += M;
+  if (pos > s.N) return errDamaged;
+
+  const bool ms = s.nc == 2 && br.bit();
+  std::array<bool, 2> coded{};
+  for (int c = 0; c < s.nc; c++) coded[c] = br.bit();
+  if (!coded[0] && !coded[1]) return {};
+
+  int gain = 1;
+  for (int v = 127; v == 127;) {
+    v = int(br.bits(7));
+    gain += v;
+    if (gain > 199) return errDamaged;
+  }
+  const int escBits = gain < 15 ? 13 : gain < 32 ? 12 : gain < 40 ? 11 : gain < 45 ? 10 : 9;
+
+  std::array<High, 2> high;
+  if (s.noise) {
+    for (int c = 0; c < s.nc; c++)
+      for (size_t b = 0; coded[c] && b < bands.highW.size(); b++) high[c].coded[b] = br.bit();
+    for (int c = 0; c < s.nc; c++)
+      if (coded[c] && !readHigh(br, bands, high[c])) return errDamaged;
+  }
+
+  const bool fresh = j == 0 || br.bit();
+  for (int c = 0; c < s.nc; c++) {
+    if (coded[c] && !(fresh ? decodeExponents(br, exp_[c], j) : exp_[c].ok)) return errDamaged;
+  }
+  for (int c = 0; c < s.nc; c++) exp_[c].stale |= fresh && !coded[c];
+
+  std::array<Lines, 2> spectrum{};
+  for (int c = 0; c < s.nc; c++) {
+    if (!coded[c]) continue;
+    int count = bands.coefsEnd - s.coefsStart;
+    for (size_t b = 0; b < bands.highW.size(); b++)
+      if (high[c].coded[b]) count -= bands.highW[b];
+    const auto lines = std::span(spectrum[c]).subspan(s.coefsStart, count);
+    if (!runLevel(br, ms && c == 1, lines, escBits)) return errDamaged;
+    if (s.version == 1 && s.nc == 2) br.align();
+    if (br.truncated()) return errDamaged;
+  }
+
+  const double norm = 2.0 / M * (s.version == 1 ? std::sqrt(0.5 * M) : 1);
+  for (int c = 0; c < s.nc; c++)
+    if (coded[c]) reconstruct(exp_[c], j, high[c], fromdB(gain), norm, spectrum[c]);
+  if (ms) {
+    for (int i = 0; i < M; i++) {
+      const float a = spectrum[0][i], b = spectrum[1][i];
+      spectrum[0][i] = a + b;
+      spectrum[1][i] = a - b;
+    }
+  }
+  for (int c = 0; c < s.nc; c++)
+    if (coded[c] || ms) synth(c, std::span(spectrum[c]).first(M), start);
+  return {};
+}
+
+bool Decoder::readHigh(Reader& br, const Setup::Bands& bands, High& high) const {
+  bool first = true;
+  int gain = 0;
+  for (size_t b = 0; b < bands.highW.size(); b++) {
+    if (!high.coded[b]) continue;
+    if (std::exchange(first, false)) {
+      gain = int(br.bits(7)) - 19;
+    } else {
+      const int symbol = s_->hgainTree.read(br);
+      if (symbol < 0) return false;
+      gain += symbol - 18;
+    }
+    high.gain[b] = gain;
+  }
+  return true;
+}
+
+// Each code has a number of zeros and the level that ends them.
+bool Decoder::runLevel(Reader& reader, int t, std::span<float> out, int escBits) const {
+  const codes::HighBitCodes& tree = s_->coefTree[t];
+  const Setup::Run* const runs = s_->runs[t].data();
+  Reader br = reader;
+  for (size_t off = 0; off < out.size(); off++) {
+    const int symbol = tree.read(br);
+    if (symbol < 0) return false;
+    if (symbol == 1) break;
+    auto [run, level] = runs[symbol];
+    if (symbol == 0) {
+      level = uint16_t(br.bits(escBits));
+      run = uint16_t(br.bits(s_->L));
+    }
+    off += run;
+    const bool positive = br.bit();
+    if (off >= out.size()) break;
+    out[off] = positive ? level : -level;
+  }
+  reader = br;
+  return true;
+}
+
+bool Decoder::decodeExponents(Reader& br, Curve& st, int j) const {
+  const int M = s_->N >> j;
+  st.curve.resize(M);
+  st.idx = j;
+  st.ok = st.stale = false;
+  st.max = 0;
+  if (!s_->expVLC) {
+    pairsToCurve(br, st, j);
+    return st.ok = !br.truncated();
+  }
+  const std::vector<int>& widths = s_->bands[j].bandW;
+  int e = 36, pos = 0;
+  for (size_t b = 0; b < widths.size(); b++) {
+    if (b == 0 && s_->version == 1) {
+      e = int(br.bits(5)) + 10;
+    } else {
+      const int symbol = s_->scaleTree.read(br);
+      if (symbol < 0) return false;
+      e += symbol - 60;
+    }
+    if (e < -60 || e > 68) return false;
+    const float v = s_->scales[e + 60];
+    st.max = std::max(st.max, v);
+    // Version 1 has bands for the whole frame also where the block is shorter.
+    const int width = std::min(widths[b], M - pos);
+    std::fill_n(st.curve.begin() + pos, width, v);
+    pos += width;
+  }
+  return st.ok = pos == M && !br.truncated();
+}
+
+// Ten frequencies, in pairs, between which the envelope is high where they are close.
+void Decoder::pairsToCurve(Reader& br, Curve& st, int j) const {
+  std::array<double, 10> lsp;
+  for (int i = 0; i < 10; i++) lsp[i] = lspCodebook[i][br.bits(i == 0 || i >= 8 ? 3 : 4)];
+  for (size_t i = 0; i < st.curve.size(); i++) {
+    const double w = s_->cosines[s_->lspBlock ? i << j : i];
+    double p = 1, q = 1;
+    for (int r = 0; r < 10; r += 2) {
+      p *= w - lsp[r + 1];
+      q *= w - lsp[r];
+    }
+    const double z = std::max((2 - w) * p * p + (2 + w) * q * q, 1e-30);
+    st.curve[i] = float(1 / std::sqrt(std::sqrt(z)));
+    st.max = std::max(st.max, st.curve[i]);
+  }
+}
+
+// Scales the lines by the channel's envelope, which may come from a block of another size.
+void Decoder::reconstruct(const Curve& st, int j, const High& high, double gain, double norm,
+                          Lines& lines) {
+  const int M = s_->N >> j;
+  const float* ex = st.curve.data();
+  Lines other;
+  if (st.stale || st.idx != j) {
+    ex = other.data();
+    for (int i = 0; i < M; i++) other[i] = st.stale ? st.max : st.curve[i << j >> st.idx];
+  }
+  if (s_->noise) return reconstructNoisy(st.max, {ex, size_t(M)}, j, high, gain, norm, lines);
+  const float mult = float(gain / st.max * norm);
+  for (int i = 0; i < M; i++) lines[i] *= ex[i] * mult;
+}
+
+void Decoder::reconstructNoisy(float max, std::span<const float> ex, int j, const High& high,
+                               double gain, double norm, Lines& lines) {
+  const Setup::Bands& bands = s_->bands[j];
+  const int M = int(ex.size()), highs = int(bands.highW.size());
+  const float mult = float(gain / max * norm);
+  const Lines coefs = lines;
+  const float* coef = &coefs[s_->coefsStart];
+
+  // The strength of each band of noise is told beside that of the last one.
+  std::array<double, Setup::kBands> power{};
+  double lastPower = 0;
+  for (int b = 0, i = bands.highStart; b < highs; i += bands.highW[b++]) {
+    if (!high.coded[b]) continue;
+    for (int m = 0; m < bands.highW[b]; m++) power[b] += double(ex[i + m]) * ex[i + m];
+    lastPower = power[b] /= bands.highW[b];
+  }
+
+  int i = 0;
+  for (; i < s_->coefsStart; i++) lines[i] = draw() * ex[i] * mult;
+  for (; i < std::min(bands.highStart, bands.coefsEnd); i++)
+    lines[i] = (draw() + *coef++) * ex[i] * mult;
+  for (int b = 0; b < highs; b++) {
+    const int width = bands.highW[b], end = i + width;
+    if (high.coded[b]) {
+      const double level = fromdB(high.gain[b]) * std::sqrt(power[b] / lastPower) * norm;
+      const double full = max * (s_->expVLC ? 0.02 : 0.04);
+      const float scale = float(std::min(level, kLoudest) / full);
+      for (; i < end; i++) lines[i] = draw() * ex[i] * scale;
+    } else {
+      // A band of a single line takes the envelope of the next.
+      const int ahead = width == 1 && i + 1 < M;
+      for (; i < end; i++) lines[i] = (draw() + *coef++) * ex[i + ahead] * mult;
+    }
+  }
+  const float last = ex[bands.coefsEnd - 1];
+  for (; i < M; i++) lines[i] = draw() * last * mult;
+}
+
+float Decoder::draw() {
+  const auto before = int32_t(noiseRNG_);
+  noiseRNG_ = noiseRNG_ * 1664525 + 1013904223;
+  const float step = s_->expVLC ? 0x1p-31f * 0.025f : 0x1p-31f * 0.05f;
+  return float(double(int32_t(noiseRNG_)) - before) * step;
+}
+
+}  // namespace zoruduzo::wma
