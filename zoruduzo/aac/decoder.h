@@ -24,12 +24,12 @@ class Decoder {
 
   // A decoder for another place of the same stream. It keeps what the stream may tell only once:
   // the order of its channels, and how its high band and its stereo are coded. It has no history
-  // of sound, so the first units sound as at a start.
+  // of sound, so the first units sound as at a start, and expects no SBR.
   Decoder restarted() const;
 
   // The stream has SBR, even if its first units bring none.
   void expectHE() { he_ = true; }
-  bool HE() const { return he_; }
+  bool HE() const { return he_; }           // SBR has come, or is expected
   bool PS() const { return sbr_.hasPS(); }  // Parametric Stereo has come
 
   int Channels() const;          // by the configuration; 0: the stream tells them
@@ -61,6 +61,7 @@ class Decoder {
   std::vector<std::unique_ptr<Channel>> chans_;
   size_t count_ = 0;  // of chans_
   std::vector<Element> elems_;
+  int sbrCount_ = 0;  // of elems_ that can have SBR
   std::vector<float> pcm_, wide_;
 };
 

@@ -73,6 +73,8 @@ NEAR = {
     "joint.mp3": "$ffmpeg -i $attacks -c:a libmp3lame -q:a 4 -id3v2_version 0 $out",
     "mono.mp3": "$ffmpeg -i $attacks -t 0.1 -ac 1 -ar 32000 -c:a libmp3lame -b:a 64k -id3v2_version 0 $out",
     "stereo.mp2": "$ffmpeg -i $attacks -t 0.1 -ar 16000 -c:a mp2 -b:a 64k $out",
+    "stereo.m4a": "$ffmpeg -i $attacks -t 0.256 -c:a aac -aac_pns 0 -b:a 48k $out",
+    "surround.aac": "$ffmpeg -i $surround -c:a aac -aac_pns 0 $out",
     "stereo.ogg": "$ffmpeg -i $attacks -t 0.08 -ar 32000 -c:a libvorbis -q:a 0 -page_duration 5000 $out",
     "surround.ogg": "$ffmpeg -i $surround -c:a libvorbis -q:a 0 -page_duration 5000 $out",
     "celt.opus": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
