@@ -74,18 +74,13 @@ struct Algorithms {
   size_t maxpad() const { return 0x3FFF / blocklen * blocklen - diglen; }
 };
 
-struct Dstate {
+struct Dstate : Owned {
   QLock ctlq;  // with out.q: guards what follows, and the keys; to read, either is enough
   std::shared_ptr<Carrier> c;
   Algorithms alg;
   SslOneWay in, out;
 
   BlockRef processed;  // the rest of the last record, under in.q
-
-  // Under the device's lock.
-  int ref = 1;  // open files
-  std::string user;
-  uint32_t perm = 0660;
 };
 
 // ---- Algorithms ----
@@ -389,13 +384,7 @@ static int64_t sslwstat(Chan& c, Bytes entry) {
   std::lock_guard lock(dslock);
   Dstate* s = sslCONV(c) < dstate().size() ? dstate()[sslCONV(c)].get() : nullptr;
   if (!s) Error(Ebadusefd);
-  if (up->User != s->user) Error(Eperm);
-  Dir dir;
-  const uint32_t n = fcall::ConvM2D(entry, dir);
-  if (n == 0) Error(Estatsmall);
-  if (!dir.Uid.empty()) s->user = dir.Uid;
-  if (dir.Mode != ~uint32_t(0)) s->perm = dir.Mode;
-  return n;
+  return s->wstat(entry);
 }
 
 // Makes a conversation in a free place; its first file is the channel's.

@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "pkg/kern/tls_test.h"
 
 namespace kern {
@@ -170,6 +172,42 @@ TEST_F(Devssl, RefusesDamagedRecords) {
   s.carry(near);
   far = File();
   EXPECT_EQ(error(s), Ehungup);
+}
+
+TEST_F(Devssl, LeavesNoKeyInMemory) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "a sanitizer keeps what is freed";
+#endif
+  for (const char* alg : {"md5", "des_56_cbc", "sha1 rc4_256", "refused"}) {
+    const bool refused = alg == "refused"sv;
+    std::optional<Ssl> s(std::in_place);
+    s->carry(near);
+    // The message is put together in place.
+    static uint8_t key[24], message[80];
+    prng(Buffer(key));
+    constexpr std::string_view command = "secretout ";
+    std::ranges::copy(command, message);
+    size_t size =
+        command.size() + size_t(EVP_EncodeBlock(message + command.size(), key, sizeof key));
+    std::vector<uint8_t> raw(key, key + 16), text(message + command.size(), message + size);
+    for (auto* inverted : {&raw, &text})
+      for (uint8_t& b : *inverted) b = uint8_t(~b);
+    if (refused) {
+      message[size++] = ' ';
+      message[size++] = 'x';
+    }
+    EXPECT_EQ(bool(Syswrite(s->ctl, {message, size}).Error), refused);
+    OPENSSL_cleanse(key, sizeof key);
+    OPENSSL_cleanse(message, sizeof message);
+    if (!refused) {
+      s->say(fmt::format("alg {}", alg));
+      EXPECT_GT(copies(raw), 0);
+      ok(Syswrite(s->data, bytes("data")));
+      s.reset();
+    }
+    EXPECT_EQ(copies(raw), 0) << alg;
+    EXPECT_EQ(copies(text), 0) << alg;
+  }
 }
 
 // What came over the old channel is no part of the new one's records.

@@ -116,13 +116,7 @@ static int64_t tlswstat(Chan& c, Bytes entry) {
   const size_t conv = tlsCONV(c);
   TlsRec* tr = conv < tlsdevs().size() ? tlsdevs()[conv].get() : nullptr;
   if (!tr) Error(Ebadusefd);
-  if (up->User != tr->user) Error(Eperm);
-  Dir dir;
-  const uint32_t n = fcall::ConvM2D(entry, dir);
-  if (n == 0) Error(Estatsmall);
-  if (!dir.Uid.empty()) tr->user = dir.Uid;
-  if (dir.Mode != ~uint32_t(0)) tr->perm = dir.Mode;
-  return n;
+  return tr->wstat(entry);
 }
 
 // ---- Open and close ----

@@ -35,7 +35,7 @@ struct TlsOneWay {
   SecretRef next;  // in force after the next change of cipher
 };
 
-struct TlsRec {
+struct TlsRec : Owned {
   // Set once, before the state leaves SClosed; gone with the last close.
   std::unique_ptr<Carrier> c;
 
@@ -63,11 +63,6 @@ struct TlsRec {
   std::shared_ptr<Queue> handq;  // messages for the reader of `hand`, while that is open
   QLock hqread;                  // one reader at a time
   BlockRef hprocessed;           // the message that it is in the middle of, under hqread
-
-  // Under the device's lock.
-  int ref = 1;  // open files
-  std::string user;
-  uint32_t perm = 0660;
 };
 
 // The error that a failed conversation gives those who are not told more.

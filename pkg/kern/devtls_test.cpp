@@ -1,7 +1,5 @@
-#include <fcntl.h>
 #include <unistd.h>
 
-#include <fstream>
 #include <optional>
 
 #include "pkg/kern/net_test.h"
@@ -120,6 +118,27 @@ TEST_F(Devtls, CannotCarryItself) {
   EXPECT_EQ(one.refuses(fmt::format("fd {} 0x303", one.data.fd)), Ebadusefd);
   one.say(fmt::format("fd {} 0x303", two.data.fd));
   EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", one.data.fd)), Ebadusefd);
+}
+
+// On the caller's descriptor 2.
+TEST_F(Devtls, ShowsWhatItDoes) {
+  int64_t fd[2];
+  ok(Syspipe(fd));
+  const File in(fd[0]), out(fd[1]);
+  ASSERT_EQ(ok(Sysdup(out, -1)), 2);
+  Tls tls;
+  const File far = tls.carry();
+  tls.hand = tls.open("hand");
+  tls.say("debug");
+  ok(Syswrite(tls.hand, bytes("\x01" + std::string(32, 'x'))));
+  ok(Sysclose(2));
+  ok(Syswrite(tls.hand, bytes("y")));
+  std::string dump = "sent: 01";
+  for (int i = 0; i < 31; i++) dump += " x";
+  const std::string who = fmt::format("{} {}: ", up->Text, up->Pid);
+  EXPECT_EQ(readsome(in), who + "send 33\n");
+  EXPECT_EQ(readsome(in), who + dump + "...\n");
+  EXPECT_EQ(readsome(in), who + "sent: x\n");
 }
 
 // ---- Records ----
@@ -405,31 +424,6 @@ TEST_F(Devtls, SaysGoodbyeOnce) {
     EXPECT_EQ(last.body, "\1"s + '\0');
     EXPECT_EQ(peer.next().type, 0);
   }
-}
-
-// How often the program's memory holds these bytes, which are given inverted, so that the
-// search finds nothing of its own.
-int copies(Bytes inverted) {
-  static uint8_t chunk[1 << 20];
-  int found = 0;
-  std::ifstream maps("/proc/self/maps");
-  Fd mem(open("/proc/self/mem", O_RDONLY));
-  for (std::string line; std::getline(maps, line);) {
-    uintptr_t from = 0, to = 0;
-    char mode[5] = "";
-    if (sscanf(line.c_str(), "%lx-%lx %4s", &from, &to, mode) != 3 || mode[1] != 'w') continue;
-    for (; from < to; from += sizeof chunk - inverted.size()) {
-      const ssize_t n = pread(mem, chunk, std::min(sizeof chunk, to - from), off_t(from));
-      if (n < std::ssize(inverted)) break;
-      auto same = [](uint8_t a, uint8_t b) { return a == uint8_t(~b); };
-      for (auto at = chunk;; at++, found++) {
-        at = std::search(at, chunk + n, inverted.begin(), inverted.end(), same);
-        if (at == chunk + n) break;
-      }
-      OPENSSL_cleanse(chunk, sizeof chunk);
-    }
-  }
-  return found;
 }
 
 // Neither as bytes nor as text, whatever the suite and however it ended.

@@ -1,10 +1,14 @@
 // For tests of the security devices: keys and bytes as texts.
 #pragma once
 
+#include <fcntl.h>
 #include <openssl/evp.h>
+#include <unistd.h>
 
+#include <fstream>
 #include <string>
 
+#include "base/fd.h"
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/tlsrec.h"
 
@@ -68,6 +72,31 @@ struct Tls {
   const std::string dir;
 };
 
+// How often the program's memory holds these bytes, which are given inverted, so that the
+// search finds nothing of its own.
+inline int copies(Bytes inverted) {
+  static uint8_t chunk[1 << 20];
+  int found = 0;
+  std::ifstream maps("/proc/self/maps");
+  const base::Fd mem(open("/proc/self/mem", O_RDONLY));
+  for (std::string line; std::getline(maps, line);) {
+    uintptr_t from = 0, to = 0;
+    char mode[5] = "";
+    if (sscanf(line.c_str(), "%lx-%lx %4s", &from, &to, mode) != 3 || mode[1] != 'w') continue;
+    for (; from < to; from += sizeof chunk - inverted.size()) {
+      const ssize_t n = pread(mem, chunk, std::min(sizeof chunk, to - from), off_t(from));
+      if (n < std::ssize(inverted)) break;
+      auto same = [](uint8_t a, uint8_t b) { return a == uint8_t(~b); };
+      for (auto at = chunk;; at++, found++) {
+        at = std::search(at, chunk + n, inverted.begin(), inverted.end(), same);
+        if (at == chunk + n) break;
+      }
+      OPENSSL_cleanse(chunk, sizeof chunk);
+    }
+  }
+  return found;
+}
+
 // The other end of a conversation's channel, which the test plays itself.
 class Tlspeer {
  public:
@@ -77,6 +106,7 @@ class Tlspeer {
   };
 
   explicit Tlspeer(int64_t fd, int version = 0x303) : version(version), fd_(fd) {}
+  virtual ~Tlspeer() = default;
 
   virtual void write(Bytes data) { ok(Syswrite(fd_, data)); }
   virtual size_t read(Buffer buf) { return size_t(std::max<int64_t>(ok(Sysread(fd_, buf)), 0)); }

@@ -58,6 +58,15 @@ T made(base::Result<T> result) {
   return std::move(*result);
 }
 
+// What the files of a conversation have in common, under the device's lock.
+struct Owned {
+  int ref = 1;  // open files
+  std::string user;
+  uint32_t perm = 0660;
+
+  int64_t wstat(Bytes entry);  // changes owner and permission, for the owner
+};
+
 // ---- The carrying channel ----
 
 // Takes up to n bytes off the front of a block; all of them leave none.
