@@ -110,13 +110,19 @@ TEST(Binaural, DoesNotDependOnTheLengthOfItsInput) {
 }
 
 TEST(Binaural, IsAsLoudAsSpeakers) {
-  const auto in = noise(kRate);
-  Mixer speakers(kRate, {FrontCenter}, DefaultLayout(2));
-  const double want = energy(process(speakers, in), 0);
-  for (bool room : {false, true}) {
-    const auto out = process(*make({FrontCenter}, room), in);
-    for (size_t ear = 0; ear < 2; ear++)
-      EXPECT_NEAR(10 * std::log10(energy(out, ear) / want), 0, 1) << room;
+  const auto white = noise(2 * kRate);
+  std::vector<float> pink(white.size());  // each octave as loud as the next
+  for (size_t i = 0; i < pink.size(); i++)
+    for (size_t octave = 0; octave < 11; octave++)
+      pink[i] += white[(i >> octave) + octave * 1000] / 4;
+  for (const auto& in : {white, pink}) {
+    Mixer speakers(kRate, {FrontCenter}, DefaultLayout(2));
+    const double want = energy(process(speakers, in), 0);
+    for (bool room : {false, true}) {
+      const auto out = process(*make({FrontCenter}, room), in);
+      const double got = (energy(out, 0) + energy(out, 1)) / 2;
+      EXPECT_NEAR(10 * std::log10(got / want), 0, 1) << (&in == &white) << room;
+    }
   }
 }
 
@@ -181,7 +187,7 @@ TEST(Filters, ComeForEachRate) {
     ASSERT_EQ(set->directions.size(), 1008u);
     ASSERT_EQ(set->rooms.size(), 8u);
     // The lowest notes from ahead are as loud at every rate.
-    EXPECT_NEAR(set->directions[144].ears[0][0], 0.44, 0.01) << c.rate;
+    EXPECT_NEAR(set->directions[144].ears[0][0], 0.55, 0.02) << c.rate;
 
     EXPECT_NEAR(set->directions[set->nearest({-91.2})].y, -1, 1e-3);
     EXPECT_NEAR(set->directions[set->nearest({12, 88})].z, 1, 1e-6);

@@ -1,6 +1,6 @@
 // Makes headphones.bin, the sound of every direction at a listener's ears, from measurements
 // on a dummy head that come with Debian's libmysofa1. The build does not run this. By hand,
-// with libmysofa-dev, from the top folder:
+// with libmysofa-dev:
 //
 //   cd zoruduzo/spatial/data
 //   g++ -std=c++20 -O2 -I../../.. make.cpp ../../internal/fft/fft.cpp -lmysofa -o /tmp/make
@@ -9,7 +9,8 @@
 // What all directions have in common is the loudspeaker, the ear canal and the microphone
 // of the measurement, with 20 dB more at 2 kHz than in the bass. The listener has ears of
 // their own, so that is taken out, by a filter that does not ring before the sound. Below
-// 300 Hz the loudspeaker gave little; there a head is no obstacle, and all is equally loud.
+// 300 Hz the loudspeaker gave little; there a head is no obstacle, and all is equally loud. It is
+// a little louder than the rest, or music would have less bass from ahead than on speakers.
 //
 // Nobody has measured a room, so eight are computed: the listener sits in a small one, and the
 // sound comes from a speaker in one of eight directions. Each wall reflects it once, from where
@@ -32,6 +33,7 @@ constexpr int kRate = 48000;
 constexpr size_t kSilent = 20, kTaps = 256, kFade = 32;
 constexpr size_t kRoomTaps = kRate * 3 / 10;
 constexpr size_t kFft = 2048, kLow = 300 * kFft / kRate;
+constexpr double kBass = 1.2;
 
 using Ears = std::array<std::vector<double>, 2>;
 using Bins = std::vector<std::complex<double>>;
@@ -123,7 +125,7 @@ static void equalize(std::vector<Response>& all) {
       for (size_t i = 0; i < kFft; i++) bins[i] *= inverse[i];
       const std::complex<double> low = bins[kLow];
       for (size_t i = 0; i < kLow; i++) {
-        bins[i] = std::polar(std::abs(low), std::arg(low) * double(i) / kLow);
+        bins[i] = std::polar(std::abs(low) * kBass, std::arg(low) * double(i) / kLow);
         if (i) bins[kFft - i] = std::conj(bins[i]);
       }
       const Bins sound = transformed(bins, true);
@@ -193,17 +195,18 @@ int main(int, char** argv) {
   std::vector<Response> directions = measured(), rooms;
   equalize(directions);
 
-  // From ahead noise is as loud as on two speakers that share it. A room adds 0.4 dB, so it is
-  // a little less without one, and a little more with one.
+  // From ahead noise is as loud as on two speakers that share it: within 1 dB, be it white or
+  // pink, in a room or not. The room is 10 dB below.
+  const double loud = 1.135;
   const auto& ahead = *std::ranges::find_if(
       directions, [](const Response& r) { return r.azimuth == 0 && r.elevation == 0; });
-  const double factor = std::sqrt(0.954 / energy(ahead.ears));
+  const double factor = std::sqrt(loud / energy(ahead.ears));
   for (Response& r : directions) multiply(r.ears, factor);
 
   std::mt19937 random(1);
   for (int azimuth : {0, 45, 90, 135, 180, -135, -90, -45}) {
     rooms.push_back(room(azimuth, directions, random));
-    multiply(rooms.back().ears, std::sqrt(0.0954 / energy(rooms.back().ears)));
+    multiply(rooms.back().ears, std::sqrt(loud / 10 / energy(rooms.back().ears)));
   }
 
   base::ByteWriter file;
