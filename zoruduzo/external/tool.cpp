@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <system_error>
 #include <utility>
 
 #include "base/task.h"
@@ -32,18 +33,19 @@ size_t readsome(int pipe, std::span<uint8_t> buf) {
 base::Result<std::unique_ptr<Tool>> Tool::start(const std::vector<std::string>& args,
                                                 std::shared_ptr<format::ByteSource> source,
                                                 int64_t most) {
+  const std::string what = "starting " + args[0];
   if (auto sought = source->Seek(0, format::Whence::start); sought.err) return sought.err;
   auto process = base::Process::start(args);
-  if (!process) return base::wrap("starting " + args[0], process.err());
-  return std::unique_ptr<Tool>(new Tool(std::move(*process), std::move(source), most));
+  if (!process) return base::wrap(what, process.err());
+  std::unique_ptr<Tool> tool(new Tool(std::move(*process), std::move(source)));
+  try {
+    tool->feeding_ = base::spawn("feed", [t = tool.get(), most] { t->feed(most); });
+    tool->listening_ = base::spawn("listen", [t = tool.get()] { t->listen(); });
+  } catch (const std::system_error& e) {
+    return base::errorf("{}: {}", what, e.what());
+  }
+  return tool;
 }
-
-Tool::Tool(std::unique_ptr<base::Process> process, std::shared_ptr<format::ByteSource> source,
-           int64_t most)
-    : process_(std::move(process)),
-      source_(std::move(source)),
-      feeding_(base::spawn("feed", [this, most] { feed(most); })),
-      listening_(base::spawn("listen", [this] { listen(); })) {}
 
 Tool::~Tool() {
   stopped_ = true;

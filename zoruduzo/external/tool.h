@@ -32,8 +32,8 @@ class Tool {
   End end();
 
  private:
-  Tool(std::unique_ptr<base::Process> process, std::shared_ptr<format::ByteSource> source,
-       int64_t most);
+  Tool(std::unique_ptr<base::Process> process, std::shared_ptr<format::ByteSource> source)
+      : process_(std::move(process)), source_(std::move(source)) {}
   void feed(int64_t most);
   void listen();
 
