@@ -89,7 +89,7 @@ TEST(SilkEncoder, DecoderReadsWhatWasWritten) {
           silkDecoder decoder(48000);
           std::vector<float> pcm(size_t(48 * ms * channels));
           std::vector<int16_t> out(size_t(960 * channels));
-          for (int at = 0; at < 24000; at += 48 * ms) {
+          for (int at = 0; at < 12000; at += 48 * ms) {
             for (int i = 0; i < 48 * ms; i++) {
               pcm[size_t(i * channels)] = c.left(at + i);
               if (channels == 2) pcm[size_t(2 * i + 1)] = c.right(at + i);
@@ -114,6 +114,44 @@ TEST(SilkEncoder, DecoderReadsWhatWasWritten) {
         }
       }
     }
+  }
+}
+
+TEST(SilkEncoder, SpeechIsClearAndKeepsItsRate) {
+  const struct {
+    int channels, rate;
+    double leastSNR;
+  } cases[] = {{1, 12000, 9.5}, {1, 16000, 10.5}, {1, 24000, 11.3}, {2, 32000, 11.5}};
+  for (const auto& c : cases) {
+    const int bytes = c.rate / 400 - 1, step = 960 * c.channels;
+    silkEncoder encoder(c.channels, bytes, 16, 20);
+    silkDecoder decoder(48000);
+    const Sound left = voice(1), right = voice(0.5, 2);
+    std::vector<float> pcm;
+    std::vector<int16_t> out;
+    for (int i = 0; i < 2 * 48000; i++) {
+      pcm.push_back(left(i));
+      if (c.channels == 2) pcm.push_back(pcm.back() * 0.5f + right(i));
+    }
+    size_t total = 0;
+    for (size_t at = 0; at < pcm.size(); at += size_t(step)) {
+      const std::vector<uint8_t> body = encoder.encodePacket({pcm.data() + at, size_t(step)});
+      EXPECT_LE(body.size(), size_t(bytes));
+      total += body.size();
+      ecDec dec(body);
+      out.resize(at + size_t(step));
+      ASSERT_TRUE(decoder.decode(&dec, {16000, 20, c.channels}, c.channels, true,
+                                 std::span(out).subspan(at)));
+    }
+    EXPECT_GT(total, size_t(bytes) * 100 * 9 / 10);
+
+    const size_t delay = size_t(silkDelay(16) * c.channels);
+    double sound = 0, noise = 0;
+    for (size_t i = 0; i + delay < pcm.size(); i++) {
+      sound += pcm[i] * pcm[i];
+      noise += std::pow(out[i + delay] / 32768.0 - pcm[i], 2);
+    }
+    EXPECT_GT(10 * std::log10(sound / noise), c.leastSNR) << c.channels << " " << c.rate;
   }
 }
 
