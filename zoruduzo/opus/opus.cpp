@@ -1,6 +1,7 @@
 #include "zoruduzo/opus/opus.h"
 
 #include "zoruduzo/opus/reader.h"
+#include "zoruduzo/opus/writer.h"
 
 namespace zoruduzo::opus {
 
@@ -9,7 +10,8 @@ void init() {
                     .Description = "Opus (in Ogg)",
                     .Extensions = {".opus"},
                     .MIME = "audio/opus",
-                    .Decode = Decode});
+                    .Decode = Decode,
+                    .Encode = Encode});
 }
 
 }  // namespace zoruduzo::opus

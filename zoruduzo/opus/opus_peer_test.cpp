@@ -93,5 +93,112 @@ TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
   compare(file, 1e-4, "speech and music");
 }
 
+// ---- What ours writes ----
+
+struct Sound {
+  const char* name;
+  const char* source;  // for ffmpeg
+  int64_t channels;
+  bool speech;
+  std::vector<int> rates;  // kbit/s
+};
+
+std::vector<float> made(const char* source) {
+  const std::string path = testing::TempDir() + fmt::format("morvane{}.f32", getpid());
+  auto program = base::Process::start(
+      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i", source, "-f", "f32le", path},
+      ".", 2);
+  if (!program || *(*program)->wait() != 0) return {};
+  auto file = FileSource::Open(path);
+  const Bytes bytes = *ReadRest(**file, 1 << 26, Err("too big"));
+  unlink(path.c_str());
+  std::vector<float> samples(bytes.size() / sizeof(float));
+  std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+  return samples;
+}
+
+// In dB.
+double signalToNoise(const std::vector<float>& want, const std::vector<float>& got) {
+  double level = 0, noise = 0;
+  for (size_t i = 0; i < std::min(want.size(), got.size()); i++) {
+    level += std::pow(want[i], 2);
+    noise += std::pow(want[i] - got[i], 2);
+  }
+  return 10 * std::log10(level / noise);
+}
+
+// What libopus makes of the sound at a constant rate.
+std::vector<float> theirs(const std::vector<float>& samples, int64_t channels, int rate) {
+  const std::string path = testing::TempDir() + fmt::format("morvane{}", getpid());
+  const std::string in = path + ".f32", out = path + ".opus";
+  auto sink = FileSink::Create(in);
+  EXPECT_TRUE(sink && !(*sink)->Write({reinterpret_cast<const uint8_t*>(samples.data()),
+                                       samples.size() * sizeof(float)}));
+  EXPECT_FALSE((*sink)->Close());
+  auto program = base::Process::start({"ffmpeg",
+                                       "-nostdin",
+                                       "-v",
+                                       "error",
+                                       "-y",
+                                       "-f",
+                                       "f32le",
+                                       "-ar",
+                                       "48000",
+                                       "-ac",
+                                       fmt::format("{}", channels),
+                                       "-i",
+                                       in,
+                                       "-c:a",
+                                       "libopus",
+                                       "-application",
+                                       "audio",
+                                       "-vbr",
+                                       "off",
+                                       "-b:a",
+                                       fmt::format("{}k", rate),
+                                       out},
+                                      ".", 2);
+  EXPECT_TRUE(program && *(*program)->wait() == 0);
+  auto file = FileSource::Open(out);
+  const Bytes bytes = *ReadRest(**file, 1 << 26, Err("too big"));
+  unlink(in.c_str());
+  unlink(out.c_str());
+  return FFmpegReads(".opus", bytes, {"-request_sample_fmt", "flt", "-c:a", "libopus"});
+}
+
+TEST(OpusPeer, ReadsWhatOursWritesWithNoMoreNoiseThanItsOwn) {
+  if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
+  init();
+  const Sound sounds[] = {
+      {"music",
+       "aevalsrc='0.2*sin(300*t*(6+t))+0.1*(random(0)-0.5)|0.2*sin(300*t*(6+t))+0.1*(random(1)-0.5)"
+       "':s=48000:d=3,lowpass=9000",
+       2,
+       false,
+       {64, 128}},
+      {"speech",
+       "flite=text='The quick brown fox jumps over the lazy dog.',aresample=48000",
+       1,
+       true,
+       {16}},
+  };
+  for (const Sound& sound : sounds) {
+    const std::vector<float> samples = made(sound.source);
+    for (int rate : sound.rates) {
+      if (samples.empty()) continue;  // this ffmpeg doesn't speak
+      SampleStream source(48000, sound.channels, samples);
+      const auto file = Encoded("opus", source, {.Bitrate = rate * 1000, .Speech = sound.speech});
+      ASSERT_TRUE(file) << file.err().text();
+      const double peer = signalToNoise(samples, theirs(samples, sound.channels, rate));
+      for (const char* decoder : {"opus", "libopus"}) {
+        const auto out = FFmpegReads(".opus", *file, {"-xerror", "-c:a", decoder});
+        const std::string where = fmt::format("{} at {} kbit/s, by {}", sound.name, rate, decoder);
+        ASSERT_EQ(out.size(), samples.size()) << where;
+        EXPECT_GT(signalToNoise(samples, out), peer - 3) << where;
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zoruduzo::opus

@@ -3,74 +3,15 @@
 
 #include "zoruduzo/opus/celt/encoder.h"
 
-#include <cmath>
-#include <random>
-
 #include "zoruduzo/opus/celt/decoder.h"
+#include "zoruduzo/opus/celt/sounds_test.h"
 
 namespace zoruduzo::opus {
 namespace {
 
-// Sounds that change their kind every few frames, and differ between the channels.
-class Sounds {
- public:
-  explicit Sounds(uint32_t seed) : random_(seed) {}
-
-  std::vector<float> next(int n, int c) {
-    if (left_-- <= 0) {
-      kind_ = Kind(random_() % 8);
-      left_ = int(random_() % 12);
-      freq_ = std::exp(float(random_() % 1000) * 0.0069f) * 0.003f;
-      level_ = std::exp2(-float(random_() % 12));
-      width_ = float(random_() % 3) - 1;
-    }
-    std::vector<float> pcm(size_t(n * c));
-    for (int i = 0; i < n; i++, at_++) {
-      const float v = level_ * sample();
-      pcm[size_t(i * c)] = v;
-      if (c == 2) pcm[size_t(2 * i + 1)] = width_ * v + 0.1f * width_ * level_ * noise();
-    }
-    return pcm;
-  }
-
- private:
-  enum Kind { silence, white, sine, pulses, click, chord, wrong, sweep };
-
-  float noise() { return float(random_()) / 0x1p31f - 1; }
-  float sample() {
-    const float phase = freq_ * float(at_ % 1000000);
-    switch (kind_) {
-      case silence:
-        return 0;
-      case white:
-        return noise();
-      case sine:
-        return std::sin(phase);
-      case pulses:
-        return at_ % int(6 / freq_ + 15) == 0 ? 1.5f : 0;
-      case click:
-        return at_ % 1777 < 3 ? 1 : 0.001f * noise();
-      case chord:
-        return (std::sin(phase) + std::sin(1.5f * phase) + std::sin(2 * phase)) / 3 +
-               0.01f * noise();
-      case wrong:
-        return at_ % 97 ? 3 * noise() : at_ % 2 ? NAN : INFINITY;
-      case sweep:
-        return std::sin(phase * float(at_ % 9600) / 9600);
-    }
-    return 0;
-  }
-
-  std::mt19937 random_;
-  Kind kind_ = silence;
-  int left_ = 0;
-  int64_t at_ = 0;
-  float freq_ = 0, level_ = 0, width_ = 0;
-};
-
 TEST(CeltEncoder, TheDecoderEndsWithTheSameRange) {
   std::mt19937 random(1);
-  for (int stream = 0; stream < 150; stream++) {
+  for (int stream = 0; stream < 200; stream++) {
     const int c = 1 + int(random() % 2), lm = int(random() % 4), n = 120 << lm;
     celtEncoder encoder(c);
     celtDecoder decoder(c);
@@ -97,6 +38,51 @@ TEST(CeltEncoder, TheDecoderEndsWithTheSameRange) {
       ASSERT_EQ(decoder.rng(), encoder.rng()) << where;
     }
   }
+}
+
+// The decoder's post-filter fades out in a frame of silence, and the encoder's must not go on.
+TEST(CeltEncoder, APitchComesBackCleanAfterSilence) {
+  // 70 Hz, so that its last period is still within the filter's reach after 10 ms.
+  auto sound = [](int i) {
+    if (i >= 9570 && i < 10080) return 0.f;
+    double v = 0;
+    for (int h = 1; h < 40; h++) v += std::sin(0.0091629785729 * h * i + h * h) / h;
+    return float(0.2 * v);
+  };
+  for (int n : {240, 480}) {
+    celtEncoder encoder(1);
+    celtDecoder decoder(1);
+    analysisState state;
+    std::vector<float> pcm(static_cast<size_t>(n)), out(pcm);
+    double level = 0, noise = 0;
+    for (int at = 0; at < 10560; at += n) {
+      for (int i = 0; i < n; i++) pcm[size_t(i)] = sound(at + i);
+      encoder.analysis = state.run(pcm, 1);
+      std::vector<uint8_t> body(size_t(n / 6));
+      ASSERT_TRUE(encoder.encode(pcm, n, body));
+      ecDec dec(body);
+      ASSERT_FALSE(decoder.decode(dec, n, 1, out));
+      for (int i = 0; i < n; i++) {
+        const int j = at + i - celtOverlap;
+        if (j < 10080 || j >= 10200) continue;
+        level += std::pow(sound(j), 2);
+        noise += std::pow(sound(j) - out[size_t(i)], 2);
+      }
+    }
+    EXPECT_GT(10 * std::log10(level / noise), 15) << n;
+  }
+}
+
+TEST(CeltEncoder, SaysWhatDoesNotFit) {
+  celtEncoder encoder(1);
+  std::vector<float> pcm(960);
+  std::vector<uint8_t> out(1276);
+  EXPECT_EQ(encoder.encode(pcm, 100, std::span(out).first(50)).err().text(),
+            "opus: CELT cannot encode 100 samples in a frame: use 2.5, 5, 10 or 20 ms");
+  EXPECT_TRUE(is(encoder.encode(pcm, 960, std::span(out).first(1)).err(), errCELTEncode));
+  EXPECT_TRUE(is(encoder.encode(pcm, 960, out).err(), errCELTEncode));
+  EXPECT_EQ(*encoder.encode(pcm, 960, std::span(out).first(2)), 2);
+  EXPECT_EQ(*encoder.encode(pcm, 960, std::span(out).first(1275)), 1275);
 }
 
 }  // namespace
