@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "zerovura/music/music.h"
 #include "zerovura/oplmidi/oplmidi.h"
+#include "zerovura/sf2/synth.h"
 #include "zerovura/zerovura.h"
 #include "zoruduzo/zoruduzo.h"
 
@@ -216,6 +217,24 @@ static music::SynthFactory opl2() {
   return oplmidi::NewSynth(*oplmidi::ReadTMB(bank));
 }
 BENCHMARK_CAPTURE(synth, opl2, opl2(), notes(9));
+
+// One sample, whose loop is read at all pitches.
+static music::SynthFactory wavetable() {
+  sf2::Bank bank;
+  for (int i = 0; i < 40000; i++) bank.data.push_back(int16_t(i * i / 64));
+  bank.Samples.push_back({.End = 40000, .LoopStart = 10000, .LoopEnd = 40000, .Rate = 44100});
+  sf2::Zone zone;
+  zone.Sample = &bank.Samples[0];
+  zone.put(sf2::genSampleModes, sf2::loopAlways);
+  bank.Instruments.push_back({.Zones = {zone}});
+  const auto shared = std::make_shared<sf2::Bank>(std::move(bank));
+  sf2::Zone all;
+  all.Instrument = &shared->Instruments[0];
+  shared->Presets.push_back({.bank = shared.get(), .Zones = {all}});
+  shared->byProg[0] = &shared->Presets[0];
+  return sf2::NewBanks({shared});
+}
+BENCHMARK_CAPTURE(synth, wavetable, wavetable(), notes(64));
 
 static void openmod(benchmark::State& state) {
   ready();

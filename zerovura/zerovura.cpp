@@ -20,7 +20,8 @@
   each(s3m) \
   each(oplmidi) \
   each(midi) \
-  each(mus)
+  each(mus) \
+  each(xmf)
 // clang-format on
 
 #define DECLARE(player)        \

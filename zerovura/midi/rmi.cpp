@@ -1,58 +1,35 @@
 // A RIFF MIDI file is a list of chunks: the MIDI file itself, texts about it, and perhaps a
 // bank of sounds.
 
-#include <algorithm>
 #include <map>
 
-#include "base/bytes.h"
+#include "zerovura/internal/riff.h"
 #include "zerovura/midi/midi.h"
 #include "zerovura/midi/text/text.h"
 
 namespace zerovura::midi {
-namespace {
-
-using Bytes = std::span<const uint8_t>;
-
-struct Chunk {
-  std::string id;
-  Bytes body;
-
-  bool is(std::string_view type) const {  // a list of this type
-    return body.size() >= 4 && std::ranges::equal(body.first(4), type);
-  }
-};
-
-std::vector<Chunk> riffChunks(Bytes b) {
-  std::vector<Chunk> chunks;
-  while (b.size() >= 8) {
-    const size_t size = std::min<size_t>(base::le<uint32_t>(&b[4]), b.size() - 8);
-    chunks.push_back({std::string(b.begin(), b.begin() + 4), b.subspan(8, size)});
-    b = b.subspan(std::min(8 + size + size % 2, b.size()));
-  }
-  return chunks;
-}
-
-}  // namespace
+using riff::Bytes;
 
 music::Result<RMI> ParseRMI(const music::Data& data) {
   const Bytes file = *data;
-  if (file.size() < 12 || !std::ranges::equal(file.first(4), std::string_view("RIFF")) ||
-      !std::ranges::equal(file.subspan(8, 4), std::string_view("RMID")))
+  const std::string_view head = base::textof(file.first(std::min<size_t>(file.size(), 12)));
+  if (!head.starts_with("RIFF") || !head.ends_with("RMID"))
     return music::Err("not a RIFF MIDI file: no RIFF RMID header");
   const uint64_t end = std::max<uint64_t>(8 + uint64_t(base::le<uint32_t>(&file[4])), 12);
 
   RMI rmi;
   std::optional<Bytes> smf;
-  std::map<std::string, std::string> texts;
-  for (const Chunk& c : riffChunks(file.first(std::min<uint64_t>(end, file.size())).subspan(12))) {
+  std::map<std::string_view, std::string> texts;
+  for (const riff::Chunk& c :
+       riff::chunks(file.first(std::min<uint64_t>(end, file.size())).subspan(12))) {
     if (c.id == "data" && !smf) smf = c.body;
-    if (c.id == "LIST" && c.is("INFO")) {
-      for (const Chunk& t : riffChunks(c.body.subspan(4))) {
+    if (c.list("INFO")) {
+      for (const riff::Chunk& t : riff::chunks(c.items())) {
         const std::string text = Text(t.body.first(std::ranges::find(t.body, 0) - t.body.begin()));
         if (!text.empty()) texts[t.id] = text;
       }
     }
-    if ((c.id == "LIST" || c.id == "RIFF") && c.is("DLS "))
+    if ((c.id == "LIST" || c.id == "RIFF") && base::textof(c.body).starts_with("DLS "))
       rmi.DLS =
           base::ByteWriter().text("RIFF").le<uint32_t>(uint32_t(c.body.size())).add(c.body).bytes;
   }
