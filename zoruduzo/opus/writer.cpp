@@ -2,7 +2,8 @@
 // 7845). The first samples out of a decoder come from before the sound, and the last packet is
 // filled up with silence: the header and the last page's position say how much of it to leave out.
 //
-// The mode depends on the whole sound, so all of it is read first.
+// The mode for speech depends on the whole sound, so all of that is read first. Music is read as it
+// is encoded.
 
 #include "zoruduzo/opus/writer.h"
 
@@ -43,44 +44,97 @@ std::vector<uint8_t> opusTags(const std::map<std::string, std::vector<std::strin
   return std::move(out.bytes);
 }
 
+// A stream's sound at 48 kHz, as far as it was asked for.
+class Sound {
+ public:
+  Sound(format::Stream& stream, const format::Info& info)
+      : stream_(stream),
+        channels_(info.Channels),
+        most_(kMostSeconds * std::min(info.SampleRate, kRate)),
+        resampler_(info.Channels, info.SampleRate, kRate),
+        block_(size_t(4096 * info.Channels)) {}
+
+  // Reads until so many samples wait, or all that there are.
+  format::Err fill(size_t samples);
+  std::span<const float> waiting() const { return std::span(buf_).subspan(at_); }
+  // The next ones, with silence behind the end; gives how many there were.
+  size_t take(std::span<float> samples);
+
+ private:
+  format::Stream& stream_;
+  const int64_t channels_, most_;
+  resample::Resampler resampler_;
+  std::vector<float> block_, buf_;
+  size_t at_ = 0;     // how much of buf_ was taken
+  int64_t read_ = 0;  // frames
+  bool ended_ = false;
+};
+
+format::Err Sound::fill(size_t samples) {
+  while (!ended_ && waiting().size() < samples) {
+    const auto [n, err] = format::ReadSome(stream_, block_);
+    if (err && !is(err, format::EndOfFile)) return err;
+    if ((read_ += n) > most_) return format::Err("the audio is too long to read at once");
+    const std::span<float> block(block_.data(), size_t(n * channels_));
+    for (float& v : block)
+      if (!std::isfinite(v)) v = 0;
+    ended_ = bool(err);
+    resampler_.AppendProcess(buf_, block, ended_);
+  }
+  return {};
+}
+
+size_t Sound::take(std::span<float> samples) {
+  const size_t n = std::min(samples.size(), waiting().size());
+  std::fill(std::copy_n(buf_.begin() + std::ptrdiff_t(at_), n, samples.begin()), samples.end(),
+            0.f);
+  at_ += n;
+  if (at_ >= buf_.size() / 2) {
+    buf_.erase(buf_.begin(), buf_.begin() + std::ptrdiff_t(at_));
+    at_ = 0;
+  }
+  return n;
+}
+
 }  // namespace
 
 format::Err Encode(format::ByteSink& w, format::Stream& s, const format::Options& o) {
   format::Steady stream(s, 2);
-  const auto [rate, channels64] = std::pair(stream.info().SampleRate, stream.info().Channels);
-  if (rate < 8000 || rate > 768000)
+  const format::Info info = stream.info();
+  if (info.SampleRate < 8000 || info.SampleRate > 768000)
     return base::errorf(
-        "opus: the audio is at {} Hz: zoruduzo writes Opus from audio of 8000 to 768000 Hz", rate);
-  if (channels64 < 1 || channels64 > 2)
+        "opus: the audio is at {} Hz: zoruduzo writes Opus from audio of 8000 to 768000 Hz",
+        info.SampleRate);
+  if (info.Channels < 1 || info.Channels > 2)
     return base::errorf("opus: the audio has {} channels and zoruduzo writes Opus with 1 or 2",
-                        channels64);
-  const int channels = int(channels64);
-
-  auto [pcm, info, err] = format::ReadAll(stream, kMostSeconds * std::min(rate, kRate));
-  if (err) return err;
-  for (float& v : pcm)
-    if (!std::isfinite(v)) v = 0;
-  if (rate != kRate) pcm = resample::Resampler(channels, rate, kRate).Process(pcm, true);
-
+                        info.Channels);
+  const int channels = int(info.Channels);
   const int64_t bitrate = o.Bitrate ? o.Bitrate : channels == 2 ? 96000 : 64000;
-  const Mode mode = o.Speech ? chooseMode(pcm, channels, bitrate) : Mode::CELT;
+
+  Sound sound(stream, info);
+  Mode mode = Mode::CELT;
+  if (o.Speech) {
+    if (format::Err err = sound.fill(SIZE_MAX)) return err;
+    mode = chooseMode(sound.waiting(), channels, bitrate);
+  }
   auto encoder = newEncoder(channels, bitrate, mode);
   if (!encoder) return encoder.err();
   (*encoder)->SetVBR(o.Quality > 0);
-
   const int64_t delay = (*encoder)->Delay(), length = (*encoder)->PacketSamples();
-  const int64_t end = std::ssize(pcm) / channels + delay;
-  const int64_t packets = std::max<int64_t>(1, (end + length - 1) / length);
-  pcm.resize(size_t(packets * length * channels));
 
   ogg::PageWriter pages(kSerial);
-  pages.Add(opusHead(channels, int(delay), rate), 0, true, false);
+  pages.Add(opusHead(channels, int(delay), info.SampleRate), 0, true, false);
   pages.Add(opusTags(o.Tags), 0, true, false);
-  const size_t samples = size_t(length * channels);
-  for (int64_t k = 1; k <= packets; k++) {
-    const auto packet = (*encoder)->Encode({pcm.data() + size_t(k - 1) * samples, samples});
+  std::vector<float> pcm(size_t(length * channels));
+  int64_t heard = 0;
+  for (int64_t k = 1; heard + delay > (k - 1) * length; k++) {
+    if (format::Err err = sound.fill(pcm.size())) return err;
+    heard += int64_t(sound.take(pcm)) / channels;
+    const auto packet = (*encoder)->Encode(pcm);
     if (!packet) return packet.err();
-    const bool last = k == packets;
+    // A decoder gives all that was heard only after the delay.
+    const int64_t end = heard + delay;
+    const bool last = end <= k * length;
     pages.Add(*packet, std::min(k * length, end), last || k % kPagePackets == 0, last);
   }
   return w.Write(pages.Bytes());
