@@ -210,5 +210,30 @@ TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
   }
 }
 
+TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
+  if (!__builtin_cpu_supports("avx2")) GTEST_SKIP() << "this one has no wide registers";
+  for (int fs : {12, 16}) {
+    silkChanEnc enc(fs, 4);
+    const size_t length = size_t(enc.frameLen);
+    const Sound sound = voice(1);
+    for (int frame = 0; frame < 50; frame++) {
+      int16_t in[silkMaxFrame];
+      for (int i = 0; i < int(length); i++)
+        in[i] = int16_t(32767 * sound((frame * int(length) + i) * 48 / fs));
+      enc.push({in, length}, enc.vad.run({in, length}, fs));
+      enc.controlSNR(20000);
+      const silkFrameCtl ctl = enc.analyse(silkUnvoiced, codeIndependently);
+      enc.firstFrame = false;
+      enc.x16(in);
+
+      silkNSQ plain = enc.nsq;
+      std::vector<int8_t> want(length), got(length);
+      const int seed = plain.delDec(enc.makeNsqControl(ctl), in, want.data(), false);
+      EXPECT_EQ(enc.nsq.delDec(enc.makeNsqControl(ctl), in, got.data(), true), seed);
+      ASSERT_EQ(got, want);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace zoruduzo::opus

@@ -66,8 +66,10 @@ struct silkNSQ {
   int lagPrev = 100;
   int32_t prevGainQ16 = 65536;
 
-  // One frame to pulses. Gives the seed (0 to 3) that a decoder needs for them.
-  int delDec(const nsqControl& c, const int16_t* x16, int8_t* pulses);
+  // One frame to pulses. Gives the seed (0 to 3) that a decoder needs for them. `wide` registers
+  // make it faster.
+  int delDec(const nsqControl& c, const int16_t* x16, int8_t* pulses,
+             bool wide = __builtin_cpu_supports("avx2"));
 };
 
 // What the analysis of one frame found.

@@ -110,7 +110,8 @@ struct Candidate {
 
 class Frame {
  public:
-  Frame(silkNSQ& q, const nsqControl& c, int8_t* pulses) : q_(q), c_(c), pulses_(pulses) {
+  Frame(silkNSQ& q, const nsqControl& c, int8_t* pulses, bool wide)
+      : q_(q), c_(c), pulses_(pulses), wide_(wide) {
     for (int k = 0; k < nStates; k++) {
       Attempt& a = dd_[k];
       a.seed = a.seedInit = (k + c.seed) & 3;
@@ -146,6 +147,7 @@ class Frame {
   silkNSQ& q_;
   const nsqControl& c_;
   int8_t* const pulses_;
+  const bool wide_;
   Attempt dd_[nStates] = {};
   Filters f_;
   int32_t delayedGainQ10_[ringSize] = {};
@@ -153,9 +155,8 @@ class Frame {
   int32_t xQ10_[silkMaxFrame / 4];          // the subframe's samples in units of its gain
   int at_ = 0;                              // the ring's newest entry
   int delay_;
-  int settled_ = 0;  // no sample of the frame before this one waits for its level
-  int pos_ = 0;      // in the frame
-  const bool wide_ = __builtin_cpu_supports("avx2");
+  int settled_ = 0;        // no sample of the frame before this one waits for its level
+  int pos_ = 0;            // in the frame
   bool whitened_ = false;  // sLTPQ15_ was made anew for this subframe
 };
 
@@ -390,8 +391,8 @@ void Frame::quantise(int k, const int16_t* aQ12, int lag) {
 
 }  // namespace
 
-int silkNSQ::delDec(const nsqControl& c, const int16_t* x16, int8_t* pulses) {
-  return Frame(*this, c, pulses).run(x16);
+int silkNSQ::delDec(const nsqControl& c, const int16_t* x16, int8_t* pulses, bool wide) {
+  return Frame(*this, c, pulses, wide).run(x16);
 }
 
 }  // namespace zoruduzo::opus
