@@ -3,9 +3,9 @@
 
 #include <map>
 
-#include "zerovura/internal/riff.h"
 #include "zerovura/midi/midi.h"
 #include "zerovura/midi/text/text.h"
+#include "zerovura/music/riff.h"
 
 namespace zerovura::midi {
 using riff::Bytes;

@@ -8,7 +8,7 @@
 
 #include "base/text.h"
 #include "base/words.h"
-#include "zerovura/internal/riff.h"
+#include "zerovura/music/riff.h"
 #include "zerovura/sf2/bank.h"
 
 namespace zerovura::sf2 {
