@@ -122,9 +122,13 @@ ByteSource::Count ReadFull(ByteSource& source, std::span<uint8_t> buf) {
 
 Result<std::vector<uint8_t>> ReadRest(ByteSource& source, int64_t max, const Err& toobig) {
   std::vector<uint8_t> all;
-  for (;;) {
+  size_t more = kBuffer;
+  // Memory that grows is copied again and again, so a known length is taken at once.
+  if (const auto size = Size(source); size && *size <= max)
+    more += size_t(std::max<int64_t>(*size - source.Seek(0, Whence::current).position, 0));
+  for (;; more = std::max(kBuffer, all.size() / 2)) {
     const size_t have = all.size();
-    all.resize(have + std::max(kBuffer, have / 2));
+    all.resize(have + more);
     auto [n, err] = ReadFull(source, std::span(all).subspan(have));
     all.resize(have + n);
     if (std::ssize(all) > max) return toobig;
