@@ -65,6 +65,12 @@ class UnitDecoder {
   // any number of them are kept, as places to seek to.
   virtual std::unique_ptr<UnitDecoder> cloneDecoder() const = 0;
 
+  // Opening a file counts the frames of all units. A decoder that is told so may leave out
+  // what only the samples need: then it appends any values, and those of the next runIn()
+  // frames may be wrong after it has been told to go on in earnest. All else it does the same.
+  virtual void onlyCount(bool) {}
+  virtual int64_t runIn() const { return 0; }
+
   virtual int channelCount() const = 0;
   virtual int64_t sampleRate() const = 0;
 };

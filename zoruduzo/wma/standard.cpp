@@ -107,6 +107,19 @@ Err buildBands(Setup& s, double high) {
   return {};
 }
 
+void buildQuick(Setup& s, int t, const CodeTable& table) {
+  for (size_t symbol = 2; symbol < table.codes.size(); symbol++) {
+    const auto [run, level] = s.runs[t][symbol];
+    const int length = table.bits[symbol] + 1, left = s.kQuick - length;
+    if (left < 0 || run > 255) continue;
+    for (int sign = 0; sign < 2; sign++) {
+      auto* const slots = &s.quick[t][(table.codes[symbol] * 2 + sign) << left];
+      std::fill_n(slots, 1 << left,
+                  Setup::Quick{uint8_t(length), uint8_t(run), int16_t(sign ? level : -level)});
+    }
+  }
+}
+
 void buildTables(Setup& s) {
   for (int t = 0; t < 2; t++) {
     const CoefTable& table = coefTables[2 * s.pairT + t];
@@ -115,6 +128,7 @@ void buildTables(Setup& s) {
     for (size_t level = 0; level < table.levels.size(); level++)
       for (uint16_t run = 0; run < table.levels[level]; run++)
         s.runs[t].push_back({run, uint16_t(level + 1)});
+    buildQuick(s, t, table);
   }
   s.scaleTree = {scaleTable.bits, scaleTable.codes};
   s.hgainTree = {hgainTable.bits, hgainTable.codes};
@@ -135,7 +149,8 @@ void buildTables(Setup& s) {
 }  // namespace
 
 Result<std::shared_ptr<const Setup>> newSetup(const WaveFormat& wf) {
-  Setup s{.nc = wf.channels, .rate = wf.sampleRate};
+  auto setup = std::make_shared<Setup>(Setup{.nc = wf.channels, .rate = wf.sampleRate});
+  Setup& s = *setup;
   if (wf.tag != 0x0160 && wf.tag != 0x0161)
     return errorf("WMA codec 0x{:04x} is not read by this decoder", wf.tag);
   s.version = wf.tag == 0x0160 ? 1 : 2;
@@ -174,7 +189,7 @@ Result<std::shared_ptr<const Setup>> newSetup(const WaveFormat& wf) {
   s.noise = rule.noise;
   if (Err err = buildBands(s, rule.high * double(s.rate) / 2)) return err;
   buildTables(s);
-  return std::make_shared<const Setup>(std::move(s));
+  return std::shared_ptr<const Setup>(std::move(setup));
 }
 
 Result<std::unique_ptr<UnitDecoder>> newDecoder(const WaveFormat& wf) {

@@ -49,6 +49,13 @@ struct Setup {
   };
   std::array<codes::HighBitCodes, 2> coefTree;
   std::array<std::vector<Run>, 2> runs;
+  // The short ones with their sign, by the next kQuick bits. The length is 0 for all others.
+  static constexpr int kQuick = 11;
+  struct Quick {
+    uint8_t length, run;
+    int16_t level;
+  };
+  std::array<std::array<Quick, 1 << kQuick>, 2> quick{};
   codes::HighBitCodes scaleTree, hgainTree;
 
   std::array<const fft::Mdct<float>*, kSizes> mdct{};
@@ -69,6 +76,10 @@ class Decoder : public UnitDecoder {
   std::unique_ptr<UnitDecoder> cloneDecoder() const override {
     return std::make_unique<Decoder>(*this);
   }
+  // Whatever blocks have added up to is gone after two frames.
+  void onlyCount(bool on) override;
+  int64_t runIn() const override { return 2 * s_->N; }
+
   int channelCount() const override { return s_->nc; }
   int64_t sampleRate() const override { return s_->rate; }
 
@@ -78,8 +89,8 @@ class Decoder : public UnitDecoder {
 
   // The envelope of a channel. Blocks without a new one use the last.
   struct Curve {
-    std::vector<float> curve;  // for each line of a block of size idx
-    int idx = 0;
+    std::array<uint8_t, Setup::kBands> values{};  // of bands, or chosen line spectral pairs
+    int idx = 0;                                  // the size of its block
     float max = 0;
     bool ok = false;
     bool stale = false;  // others got a new one since: then this is flat
@@ -98,7 +109,7 @@ class Decoder : public UnitDecoder {
   bool decodeExponents(Reader& br, Curve& st, int j) const;
   bool runLevel(Reader& reader, int t, std::span<float> out, int escBits) const;
 
-  void pairsToCurve(Reader& br, Curve& st, int j) const;
+  void envelope(const Curve& st, int j, std::span<float> ex) const;
   void reconstruct(const Curve& st, int j, const High& high, double gain, double norm,
                    Lines& lines);
   void reconstructNoisy(float max, std::span<const float> ex, int j, const High& high, double gain,
@@ -108,12 +119,14 @@ class Decoder : public UnitDecoder {
   void emit(std::vector<float>& pcm);
 
   std::shared_ptr<const Setup> s_;
-  std::vector<std::vector<float>> out_;  // for each channel 2N samples, which blocks add up to
+  std::vector<std::vector<float>> out_;  // for each channel 2N samples, which blocks add up to;
+                                         // none while only counting
   std::vector<Curve> exp_;
   uint32_t noiseRNG_ = 0;
   bool reset_ = true;  // the next block tells all three sizes
   int prevIdx_ = 0, curIdx_ = 0, nextIdx_ = 0;
   SavedBits saved_;  // the beginning of a frame
+  bool counting_ = false;
 };
 
 }  // namespace zoruduzo::wma

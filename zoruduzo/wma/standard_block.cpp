@@ -82,8 +82,9 @@ Err Decoder::decodeBlock(Reader& br, int& pos) {
   }
   for (int c = 0; c < s.nc; c++) exp_[c].stale |= fresh && !coded[c];
 
-  std::array<Lines, 2> spectrum{};
+  std::array<Lines, 2> spectrum;
   for (int c = 0; c < s.nc; c++) {
+    if (!counting_) spectrum[c].fill(0);
     if (!coded[c]) continue;
     int count = bands.coefsEnd - s.coefsStart;
     for (size_t b = 0; b < bands.highW.size(); b++)
@@ -92,6 +93,12 @@ Err Decoder::decodeBlock(Reader& br, int& pos) {
     if (!runLevel(br, ms && c == 1, lines, escBits)) return errDamaged;
     if (s.version == 1 && s.nc == 2) br.align();
     if (br.truncated()) return errDamaged;
+  }
+
+  if (counting_) {
+    for (int c = 0; c < s.nc; c++)
+      for (int i = 0; coded[c] && s.noise && i < M; i++) draw();
+    return {};
   }
 
   const double norm = 2.0 / M * (s.version == 1 ? std::sqrt(0.5 * M) : 1);
@@ -130,8 +137,15 @@ bool Decoder::readHigh(Reader& br, const Setup::Bands& bands, High& high) const 
 bool Decoder::runLevel(Reader& reader, int t, std::span<float> out, int escBits) const {
   const codes::HighBitCodes& tree = s_->coefTree[t];
   const Setup::Run* const runs = s_->runs[t].data();
+  const auto& quick = s_->quick[t];
   Reader br = reader;
   for (size_t off = 0; off < out.size(); off++) {
+    if (const auto [length, run, level] = quick[br.peek(Setup::kQuick)]; length > 0) {
+      br.drop(length);
+      off += run;
+      if (off < out.size()) out[off] = level;
+      continue;
+    }
     const int symbol = tree.read(br);
     if (symbol < 0) return false;
     if (symbol == 1) break;
@@ -150,66 +164,76 @@ bool Decoder::runLevel(Reader& reader, int t, std::span<float> out, int escBits)
 }
 
 bool Decoder::decodeExponents(Reader& br, Curve& st, int j) const {
-  const int M = s_->N >> j;
-  st.curve.resize(M);
   st.idx = j;
   st.ok = st.stale = false;
   st.max = 0;
-  if (!s_->expVLC) {
-    pairsToCurve(br, st, j);
-    return st.ok = !br.truncated();
-  }
-  const std::vector<int>& widths = s_->bands[j].bandW;
-  int e = 36, pos = 0;
-  for (size_t b = 0; b < widths.size(); b++) {
-    if (b == 0 && s_->version == 1) {
-      e = int(br.bits(5)) + 10;
-    } else {
-      const int symbol = s_->scaleTree.read(br);
-      if (symbol < 0) return false;
-      e += symbol - 60;
+  if (s_->expVLC) {
+    int e = 36;
+    for (size_t b = 0; b < s_->bands[j].bandW.size(); b++) {
+      if (b == 0 && s_->version == 1) {
+        e = int(br.bits(5)) + 10;
+      } else {
+        const int symbol = s_->scaleTree.read(br);
+        if (symbol < 0) return false;
+        e += symbol - 60;
+      }
+      if (e < -60 || e > 68) return false;
+      st.values[b] = uint8_t(e + 60);
+      st.max = std::max(st.max, s_->scales[st.values[b]]);
     }
-    if (e < -60 || e > 68) return false;
-    const float v = s_->scales[e + 60];
-    st.max = std::max(st.max, v);
-    // Version 1 has bands for the whole frame also where the block is shorter.
-    const int width = std::min(widths[b], M - pos);
-    std::fill_n(st.curve.begin() + pos, width, v);
-    pos += width;
+  } else {
+    for (int i = 0; i < 10; i++) st.values[i] = uint8_t(br.bits(i == 0 || i >= 8 ? 3 : 4));
+    Lines ex;
+    envelope(st, j, std::span(ex).first(s_->N >> j));
+    st.max = *std::max_element(ex.begin(), ex.begin() + (s_->N >> j));
   }
-  return st.ok = pos == M && !br.truncated();
+  return st.ok = !br.truncated();
 }
 
-// Ten frequencies, in pairs, between which the envelope is high where they are close.
-void Decoder::pairsToCurve(Reader& br, Curve& st, int j) const {
+// The envelope in a block of size j, which need not be the one that brought it.
+void Decoder::envelope(const Curve& st, int j, std::span<float> ex) const {
+  if (st.stale) {
+    std::ranges::fill(ex, st.max);
+    return;
+  }
+  if (s_->expVLC) {
+    size_t band = 0, from = 0;
+    for (int pos = 0; from < ex.size(); band++) {
+      pos += s_->bands[st.idx].bandW[band] << st.idx;
+      // Version 1 has bands for the whole frame also where the block is shorter.
+      const size_t to = std::min((size_t(pos) + (size_t(1) << j) - 1) >> j, ex.size());
+      std::fill(ex.begin() + from, ex.begin() + to, s_->scales[st.values[band]]);
+      from = to;
+    }
+    return;
+  }
+
+  // Ten frequencies, in pairs: the envelope is high between two that are close.
   std::array<double, 10> lsp;
-  for (int i = 0; i < 10; i++) lsp[i] = lspCodebook[i][br.bits(i == 0 || i >= 8 ? 3 : 4)];
-  for (size_t i = 0; i < st.curve.size(); i++) {
-    const double w = s_->cosines[s_->lspBlock ? i << j : i];
+  for (int i = 0; i < 10; i++) lsp[i] = lspCodebook[i][st.values[i]];
+  for (size_t b = 0; b < ex.size(); b++) {
+    const size_t i = b << j >> st.idx;
+    const double w = s_->cosines[s_->lspBlock ? i << st.idx : i];
     double p = 1, q = 1;
     for (int r = 0; r < 10; r += 2) {
       p *= w - lsp[r + 1];
       q *= w - lsp[r];
     }
     const double z = std::max((2 - w) * p * p + (2 + w) * q * q, 1e-30);
-    st.curve[i] = float(1 / std::sqrt(std::sqrt(z)));
-    st.max = std::max(st.max, st.curve[i]);
+    ex[b] = float(1 / std::sqrt(std::sqrt(z)));
   }
 }
 
-// Scales the lines by the channel's envelope, which may come from a block of another size.
+// Scales the lines by the channel's envelope.
 void Decoder::reconstruct(const Curve& st, int j, const High& high, double gain, double norm,
                           Lines& lines) {
-  const int M = s_->N >> j;
-  const float* ex = st.curve.data();
-  Lines other;
-  if (st.stale || st.idx != j) {
-    ex = other.data();
-    for (int i = 0; i < M; i++) other[i] = st.stale ? st.max : st.curve[i << j >> st.idx];
-  }
-  if (s_->noise) return reconstructNoisy(st.max, {ex, size_t(M)}, j, high, gain, norm, lines);
+  const size_t M = size_t(s_->N >> j);
+  Lines ex;
+  envelope(st, j, std::span(ex).first(M));
+  if (s_->noise)
+    return reconstructNoisy(st.max, std::span(ex).first(M), j, high, gain, norm, lines);
   const float mult = float(gain / st.max * norm);
-  for (int i = 0; i < M; i++) lines[i] *= ex[i] * mult;
+  for (size_t i = 0; i < M; i++) lines[i] *= ex[i] * mult;
 }
 
 void Decoder::reconstructNoisy(float max, std::span<const float> ex, int j, const High& high,

@@ -31,8 +31,14 @@ void setFalling(float* out, const float* y, std::span<const float> window) {
 
 }  // namespace
 
-Decoder::Decoder(std::shared_ptr<const Setup> setup)
-    : s_(std::move(setup)), out_(s_->nc, std::vector<float>(2 * s_->N)), exp_(s_->nc) {}
+Decoder::Decoder(std::shared_ptr<const Setup> setup) : s_(std::move(setup)), exp_(s_->nc) {
+  onlyCount(false);
+}
+
+void Decoder::onlyCount(bool on) {
+  counting_ = on;
+  out_.assign(s_->nc, std::vector<float>(on ? 0 : 2 * s_->N));
+}
 
 void Decoder::synth(int c, std::span<const float> spectrum, int pos) {
   const Setup& s = *s_;
@@ -60,6 +66,7 @@ void Decoder::emit(std::vector<float>& pcm) {
   const int nc = s_->nc, N = s_->N;
   const size_t start = pcm.size();
   pcm.resize(start + size_t(N * nc));
+  if (counting_) return;
   for (int c = 0; c < nc; c++) {
     float *const to = &pcm[start + c], *const out = out_[c].data();
     for (int i = 0; i < N; i++) to[i * nc] = std::clamp(out[i], -1.f, 1.f);

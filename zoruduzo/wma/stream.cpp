@@ -1,7 +1,7 @@
 // Nothing in a WMA file tells how many frames a unit has, nor where decoding could begin: each
 // unit builds on those before. So opening a file decodes it all, counts, and keeps a copy of
-// the decoder every few units. A seek goes on from the last copy before its place, and gives
-// the very samples of straight reading.
+// the decoder every few units. A seek goes on from the last copy that is far enough before its
+// place, and gives the very samples of straight reading.
 
 #include "zoruduzo/wma/stream.h"
 
@@ -35,6 +35,7 @@ class WmaStream : public Stream {
   WmaStream(AsfFile file, std::unique_ptr<UnitDecoder> dec)
       : file_(std::move(file)), dec_(std::move(dec)), channels_(dec_->channelCount()) {}
 
+  // Counts the frames.
   Err scan();
 
   Info info() override {
@@ -88,8 +89,10 @@ Err WmaStream::step() {
 
 Err WmaStream::scan() {
   const size_t every = snapEvery(file_.units.size());
+  snaps_.push_back({0, 0, dec_->cloneDecoder()});
+  dec_->onlyCount(true);
   while (next_ < file_.units.size()) {
-    if (next_ % every == 0) snaps_.push_back({next_, total_, dec_->cloneDecoder()});
+    if (next_ > 0 && next_ % every == 0) snaps_.push_back({next_, total_, dec_->cloneDecoder()});
     if (Err err = step()) return err;
     total_ += int64_t(buf_.size() / channels_);
   }
@@ -100,6 +103,7 @@ Err WmaStream::scan() {
 
 void WmaStream::rewind(const Snapshot& snap) {
   dec_ = snap.dec->cloneDecoder();
+  dec_->onlyCount(false);
   next_ = snap.unit;
   buf_.clear();
   at_ = 0;
@@ -134,7 +138,11 @@ Err WmaStream::SeekFrame(int64_t frame) {
   if (frame < 0 || frame > total_)
     return errorf("seeking to frame {} in a WMA file of {} frames: choose a frame inside the file",
                   frame, total_);
-  const auto snap = std::ranges::upper_bound(snaps_, frame, {}, &Snapshot::frames) - 1;
+  // The first one needs no run-in: it is the beginning.
+  const auto snap =
+      std::upper_bound(snaps_.begin() + 1, snaps_.end(), frame - dec_->runIn(),
+                       [](int64_t frame, const Snapshot& snap) { return frame < snap.frames; }) -
+      1;
   rewind(*snap);
   skip_ = frame - snap->frames;
   return {};
