@@ -16,6 +16,7 @@
   each(alac)          \
   each(wavpack)       \
   each(mp3)           \
+  each(aac)           \
   each(vorbis)        \
   each(opus)          \
   each(wma)           \

@@ -6,6 +6,7 @@
 
 #include "zoruduzo/aac/adts.h"
 #include "zoruduzo/aac/decoder.h"
+#include "zoruduzo/aac/sbr/payload_test.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/aac/tools.h"
 #include "zoruduzo/alac/alac.h"
@@ -329,24 +330,74 @@ TEST(AAC, WalksOverElements) {
   w.put(15, 4);
   w.put(6, 8);
   for (int i = 0; i < 20; i++) w.put(0, 8);
-  for (int i = 0; i < 4; i++) silence(w);
-  // The fifth one has a line: codebook 1 with 1, 0, 0, 0.
-  single(w, 0, 1, 160);
-  w.put(1, 4);
-  w.put(1, 5);
-  w.put(0, 4);
-  w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
-  w.put(7, 3);
+  auto sound = [](Writer& w) {
+    for (int i = 0; i < 4; i++) silence(w);
+    // The fifth channel has a line: 1, 0, 0, 0 in codebook 1.
+    single(w, 0, 1, 160);
+    w.put(1, 4);
+    w.put(1, 5);
+    w.put(0, 4);
+    w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+    w.put(7, 3);
+  };
+  sound(w);
 
   auto decoder = Decoder::New(2, 3, 0);
-  std::vector<float> samples;
-  const auto channels = decoder->Decode(w.bytes(), samples);
-  ASSERT_TRUE(channels) << channels.err().text();
-  ASSERT_EQ(*channels, 5);
-  for (int c = 0; c < 5; c++) {
-    float sum = 0;
-    for (size_t i = c; i < samples.size(); i += 5) sum += std::abs(samples[i]);
-    EXPECT_EQ(sum > 0, c == 2) << c;  // the low one comes before the sides
+  auto check = [&](Writer& unit) {
+    std::vector<float> samples;
+    const auto channels = decoder->Decode(unit.bytes(), samples);
+    ASSERT_TRUE(channels) << channels.err().text();
+    ASSERT_EQ(*channels, 5);
+    for (int c = 0; c < 5; c++) {
+      float sum = 0;
+      for (size_t i = c; i < samples.size(); i += 5) sum += std::abs(samples[i]);
+      EXPECT_EQ(sum > 0, c == 2) << c;  // the low one comes before the sides
+    }
+  };
+  check(w);
+
+  // Later units needn't tell the order, nor does a seek forget it.
+  Writer later;
+  sound(later);
+  check(later);
+  *decoder = decoder->restarted();
+  check(later);
+}
+
+// HE-AAC v2: a unit like those above, with payloads.
+TEST(AAC, SurvivesDamagedHighEfficiency) {
+  start();
+  sbr::PayloadWriter payloads({.hdr = {.startFreq = 5, .stopFreq = 9},
+                               .sines = 0.1,
+                               .iidMode = 4,
+                               .iccMode = 2,
+                               .phases = true},
+                              44100, 1);
+  Data file;
+  for (int i = 0; i < 6; i++) {
+    Writer w;
+    single(w, 0, 1, 160);
+    w.put(1, 4);
+    w.put(1, 5);
+    w.put(0, 4);
+    w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+    w.put(7, 3);
+    const Data unit = w.take();
+    Data whole = frame(int(unit.size()), 7, 1);
+    std::ranges::copy(unit, whole.begin() + 7);
+    file = file + sbr::withPayload(whole, payloads.next());
+  }
+  auto stream = testdata::Open("aac", file);
+  ASSERT_TRUE(stream) << stream.err().text();
+  EXPECT_EQ((*stream)->info().Codec, "he-aac v2");
+  EXPECT_EQ((*stream)->info().SampleRate, 44100);
+  const auto all = format::ReadAll(**stream, 1 << 20);
+  EXPECT_FALSE(all.err);
+  EXPECT_EQ(all.samples.size(), 6 * 4096);
+  for (int round = 0; round < 300 && !HasFailure(); round++) {
+    SCOPED_TRACE(round);
+    std::mt19937_64 random(round);
+    testdata::ReadDamaged("aac", testdata::Damaged(file, random), random);
   }
 }
 
