@@ -4,7 +4,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <bit>
 #include <random>
+#include <stdexcept>
 
 #include "zoruduzo/aac/sbr/sbr_parse.h"
 #include "zoruduzo/aac/sbr/tables.h"
@@ -19,6 +22,7 @@ struct Plan {
   SbrHeader hdr;
   bool coupling = false;
   double sines = 0;  // how many groups have one
+  int rise = 0;      // damage: each envelope is louder than the last, by so many steps
   std::vector<int> classes = {kFixFix, kFixVar, kVarFix, kVarVar};
   // Parametric Stereo: modes, or -1 for none.
   int iidMode = -1, iccMode = -1;
@@ -174,11 +178,13 @@ class PayloadWriter {
       const int n = freq_.n[g.freqRes[l]];
       const auto& before = l ? c.e[l - 1] : c.lastE;
       const bool beforeRes = l ? g.freqRes[l - 1] : c.lastRes;
-      c.time[l] = (l || !fresh_) && chance(0.5);
+      c.time[l] = (l || !fresh_) && (plan_.rise || chance(0.5));
       for (int k = 0; k < n; k++) {
+        const int last = before[group(beforeRes, g.freqRes[l], k)];
         c.e[l][k] =
-            bal ? any(3, 9) * steps : any(9, 13) * steps + any(0, steps - 1) - k * steps / 6;
-        c.time[l] &= std::abs(c.e[l][k] - before[group(beforeRes, g.freqRes[l], k)]) <= most;
+            bal ? any(3, 9) * steps : any(18, 22) * steps + any(0, steps - 1) - k * steps / 6;
+        if (plan_.rise && c.time[l]) c.e[l][k] = last + plan_.rise;
+        c.time[l] &= std::abs(c.e[l][k] - last) <= most;
       }
       w_.put(c.time[l], 1);
     }
