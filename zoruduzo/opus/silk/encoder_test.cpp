@@ -117,6 +117,34 @@ TEST(SilkEncoder, DecoderReadsWhatWasWritten) {
   }
 }
 
+// A side that was left out starts anew, and is written as if there were no frame before it.
+TEST(SilkEncoder, SideComesBackWithinAPacket) {
+  silkEncoder encoder(2, 239, 16, 60);
+  silkDecoder decoder(48000);
+  const Sound hiss = noise(0.1);
+  std::vector<float> pcm(2 * 2880);
+  std::vector<int16_t> out(2 * 960);
+  int back = 0;
+  for (int packet = 0; packet < 20; packet++) {
+    for (int i = 0; i < 2880; i++) {
+      pcm[size_t(2 * i)] = hiss(i);
+      pcm[size_t(2 * i + 1)] = packet < 7 ? pcm[size_t(2 * i)] : hiss(i);
+    }
+    const std::vector<uint8_t> body = encoder.encodePacket(pcm);
+    ecDec dec(body);
+    bool one = false;  // both sides were nearly the same in the frame before
+    for (int f = 0; f < 3; f++) {
+      ASSERT_TRUE(decoder.decode(&dec, {16000, 60, 2}, 2, f == 0, out));
+      bool same = true;
+      for (size_t i = 0; i < out.size(); i += 2) same &= std::abs(out[i] - out[i + 1]) < 500;
+      back += one && !same;
+      one = same;
+    }
+    ASSERT_EQ(dec.rng, encoder.finalRange()) << packet;
+  }
+  EXPECT_GT(back, 0);
+}
+
 TEST(SilkEncoder, SpeechIsClearAndKeepsItsRate) {
   const struct {
     int channels, rate;
