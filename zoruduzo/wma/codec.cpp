@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "zoruduzo/wma/standard.h"
+#include "zoruduzo/wma/voice.h"
 
 namespace zoruduzo::wma {
 namespace {
@@ -15,6 +16,7 @@ struct Codec {
   Result<std::unique_ptr<UnitDecoder>> (*make)(const WaveFormat& wf);
 };
 constexpr Codec kCodecs[] = {
+    {0x000A, newVoiceDecoder},
     {0x0160, newDecoder},
     {0x0161, newDecoder},
 };
