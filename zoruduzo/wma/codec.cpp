@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "zoruduzo/wma/pro.h"
 #include "zoruduzo/wma/standard.h"
 #include "zoruduzo/wma/voice.h"
 
@@ -19,6 +20,7 @@ constexpr Codec kCodecs[] = {
     {0x000A, newVoiceDecoder},
     {0x0160, newDecoder},
     {0x0161, newDecoder},
+    {0x0162, newProDecoder},
 };
 
 }  // namespace
