@@ -1,4 +1,4 @@
-// The gains of the steps that a floor of type 1 is drawn in, as the Vorbis I specification
+// The gains of the steps that a floor of type 1 is drawn in, as the Vorbis I format
 // lists them: about half a decibel each. They come from no formula to the last bit.
 
 #include "zoruduzo/vorbis/floor.h"
