@@ -15,6 +15,7 @@ class Codecs:
 
     def __init__(self, transcode):
         self.transcode = str(transcode)
+        self.heaac = str(pathlib.Path(transcode).parent.parent / "bench/heaac")
         self.there = bool(shutil.which("ffmpeg") and shutil.which("sox"))
         self.folder = tempfile.TemporaryDirectory()
         self.sound = self.file("sound.wav")
@@ -45,6 +46,10 @@ class Codecs:
                            f" sine 200 synth {SECONDS} pinknoise mix gain -9", shell=True, check=True)
         theirs, ours = self.file("theirs" + extension), self.file("ours" + extension)
         writing = self.time(*ffmpeg, "-i", self.sound, *arguments.split(), "-threads", "1", theirs)
+        if extension == ".he.aac":  # ffmpeg has only written the core
+            core = self.file("core.aac")
+            os.rename(theirs, core)
+            subprocess.run([self.heaac, core, theirs], check=True)
         if action == "write":
             return self.time(self.transcode, *options.split(), self.sound, ours), writing
         # Of the two decoders for Opus, ffmpeg takes the slower one unless it is told.
