@@ -30,6 +30,7 @@ TEST(ProPeer, SoundsLikeFFmpeg) {
            {"96 kHz", {.rate = 96000, .bits = 24, .flags = subs(3), .coefs = 150}},
            {"22050 Hz", {.rate = 22050, .flags = subs(3) | kShorter, .align = 1000, .coefs = 50}},
            {"8000 Hz, frames of 128", {.rate = 8000, .flags = subs(1) | kShortest, .coefs = 30}},
+           {"loud", {.flags = subs(1), .loudness = 45}},
            {"quiet", {.flags = subs(2), .coefs = 150, .loudness = -60}},
        }) {
     ProFile file(c.options);

@@ -54,16 +54,19 @@ struct ProFile {
     } while (body.position() + s->log2fs + 2 >= size_t(1) << s->log2fs);
     add(body);
   }
-  // Any frame without its length, which may be told wrong.
-  void add(base::HighBitWriter bits, int wrong = 0) {
+  // A frame by its bits, without its length; it may have too many of them.
+  void add(base::HighBitWriter bits, int more = 0) {
+    bits.put(0, more);
     base::HighBitWriter whole;
     const size_t length = bits.position();
-    whole.put(length + s->log2fs + 2 + wrong, s->log2fs);
+    whole.put(length + s->log2fs + 2, s->log2fs);
     SavedBits& frame = all.emplace_back();
     frame.append(whole.bytes(), 0, s->log2fs);
     frame.append(bits.bytes(), 0, length);
     frame.append(Bytes{0x40}, 0, 2);  // another frame follows
   }
+
+  void blockAlign(int bytes) { o.align = wf.blockAlign = bytes; }
 
   // Frames lie one behind the other, across the ends of units.
   std::vector<Bytes> units() const {
@@ -220,9 +223,9 @@ struct ProFile {
 
   void quantisers(size_t channels) {
     const int step = o.loudness - int(below(10));
-    body.put(step < -31 ? -32 : step, 6);
-    if (step < -31) {
-      int more = -32 - step;
+    body.put(std::clamp(step, -32, 31), 6);
+    if (step <= -32 || step >= 31) {
+      int more = step < 0 ? -32 - step : step - 31;
       for (; more >= 31; more -= 31) body.put(31, 5);
       body.put(more, 5);
     }
