@@ -53,6 +53,29 @@ TEST(AAC, TellsWhatItReads) {
   }
 }
 
+// The file says what of it plays. It may say nonsense.
+TEST(AAC, PlaysWhatTheEditSays) {
+  start();
+  const Data file = File("stereo.m4a");
+  const auto whole = format::ReadAll(**testdata::Open("m4a", file), 1 << 20);
+  const auto edit = std::ranges::search(file, std::string_view("elst")).begin() - file.begin();
+  for (auto [length, from, frames] : {std::tuple{256, 1024, 2048},
+                                      {100, 1024, 800},
+                                      {0, 1024, 2048},
+                                      {0, 3000, 72},
+                                      {0, INT32_MAX, 0},
+                                      {INT32_MAX, 1024, 2048}}) {
+    Data edited = file;
+    base::putbe(&edited[edit + 12], uint32_t(length));
+    base::putbe(&edited[edit + 16], uint32_t(from));
+    const auto got = format::ReadAll(**testdata::Open("m4a", edited), 1 << 20);
+    EXPECT_EQ(got.info.Frames, frames);
+    ASSERT_EQ(std::ssize(got.samples), 2 * frames);
+    EXPECT_TRUE(std::ranges::equal(
+        got.samples, std::span(whole.samples).subspan(frames ? 2 * (from - 1024) : 0, 2 * frames)));
+  }
+}
+
 // ---- Configurations ----
 
 TEST(AAC, ReadsConfigurations) {
