@@ -179,52 +179,44 @@ Err ProDecoder::frame(Reader& br, std::vector<float>& pcm) {
 }
 
 void ProDecoder::synth(Channel& ch, std::span<const float> lines, int64_t t) const {
-  const int M = int(lines.size()), before = ch.tailLen();
+  const int M = int(lines.size()), before = int(ch.tail.size());
   const bool joined = before > 0 && t == ch.tailTime + before;
-  std::array<float, 2 * ProSetup::kLongest> block;
-  const std::span y = std::span(block).first(size_t(2 * M));
   // While only counting, what follows a gap is still right: the gap may be long, and delivered
   // later than runIn() says.
-  if (counting_ && joined) {
-    std::fill(y.begin(), y.end(), 0.f);
-  } else {
-    s_->sizes[s_->sizeOf(M)].mdct->inverse(lines, y);
-  }
+  const bool heard = !counting_ || !joined;
+  std::array<float, ProSetup::kLongest> block;
+  const std::span now = std::span(block).first(size_t(M));
+  if (heard) s_->sizes[s_->sizeOf(M)].mdct->dct4(lines, now);
 
   ch.pendStart = joined ? ch.pendStart : t;
   if (joined) {
-    const int n = std::min(M, before), e = n / 2;
-    emitFrom(ch, t - e);
-    const float* const rising = s_->sizes[s_->sizeOf(n)].window.data();
-    const float *const from = &ch.tail[size_t(before + before / 2 - e)], *const to = &y[M / 2 - e];
-    std::array<float, ProSetup::kLongest> both;
-    for (int i = 0; i < n; i++) both[i] = rising[n - 1 - i] * from[i] + rising[i] * to[i];
-    put(ch, t - e, std::span(both).first(size_t(n)));
-    ch.pendStart = t + e;
+    const int n = std::min(M, before), half = n / 2;
+    emitFrom(ch, t - half);
+    const std::span both = grow(ch, t - half, n);
+    if (heard)
+      fft::join<float>(std::span(ch.tail).first(half), now.last(half),
+                       s_->sizes[s_->sizeOf(n)].window, both);
+    ch.pendStart = t + half;
   }
-  ch.tail.assign(y.begin(), y.end());
+  ch.tail.resize(M);
+  if (heard) std::ranges::copy(now, ch.tail.begin());
   ch.tailTime = t;
 }
 
 // ---- Time ----
 
-// Samples for times that `out` already has are dropped, and gaps are silent.
-void ProDecoder::put(Channel& ch, int64_t tau, std::span<const float> samples) {
-  if (samples.empty()) return;
-  if (tau > ch.outTime) {
-    ch.out.resize(ch.out.size() + size_t(tau - ch.outTime));
-    ch.outTime = tau;
-  }
-  const auto late = std::min(size_t(ch.outTime - tau), samples.size());
-  ch.out.insert(ch.out.end(), samples.begin() + late, samples.end());
-  ch.outTime += int64_t(samples.size() - late);
+// Room for n samples from the time tau on. Before them the channel is silent.
+std::span<float> ProDecoder::grow(Channel& ch, int64_t tau, int64_t n) {
+  ch.out.resize(ch.out.size() + size_t(tau + n - ch.outTime));
+  ch.outTime = tau + n;
+  return std::span(ch.out).last(size_t(n));
 }
 
 // The samples of the last subframe up to `end`.
 void ProDecoder::emitFrom(Channel& ch, int64_t end) {
   if (end <= ch.pendStart) return;
-  const int64_t first = ch.pendStart - ch.tailTime + ch.tailLen() / 2;
-  put(ch, ch.pendStart, std::span(ch.tail).subspan(size_t(first), size_t(end - ch.pendStart)));
+  auto from = ch.tail.rbegin() + (ch.pendStart - ch.tailTime);
+  for (float& sample : grow(ch, ch.pendStart, end - ch.pendStart)) sample = -*from++;
 }
 
 // The stream ends where the last subframes would meet the next ones, or earlier.

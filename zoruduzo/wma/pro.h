@@ -108,6 +108,7 @@ class ProFrame {
   bool refine(Reader& br, Scales& sf, int bands) const;
   bool coefficients(Reader& br, const Channel& ch, std::span<float> lines) const;
   bool vectors(Reader& br, const Channel& ch, std::span<float> lines, size_t& pos) const;
+  bool pairs(Reader& br, std::array<uint32_t, 4>& v) const;
   bool scale(const Channel& ch, int size, std::span<float> lines) const;
   void inverseTransform(const Group& group, uint32_t bands);
 
@@ -144,16 +145,16 @@ class ProDecoder : public UnitDecoder {
     std::vector<float> out;  // not delivered yet
     int64_t outTime = 0;     // the end of `out`
 
-    std::vector<float> tail;  // the last subframe, transformed; empty: nothing follows it
-    int64_t tailTime = 0;     // where that begins; its samples do so half its length earlier
-    int64_t pendStart = 0;    // the first of them that is not in `out`
-    int tailLen() const { return int(tail.size() / 2); }
+    // The last subframe, as dct4() gives it; empty: nothing follows it.
+    std::vector<float> tail;
+    int64_t tailTime = 0;
+    int64_t pendStart = 0;  // the first of its samples that is not in `out`
   };
 
   Err carried(Unit u, Reader& br, size_t bits, std::vector<float>& pcm);
   Err frame(Reader& br, std::vector<float>& pcm);
   void synth(Channel& ch, std::span<const float> lines, int64_t t) const;
-  static void put(Channel& ch, int64_t tau, std::span<const float> samples);
+  static std::span<float> grow(Channel& ch, int64_t tau, int64_t n);
   static void emitFrom(Channel& ch, int64_t end);
   void end(const ProFrame& frame);
   void drain(std::vector<float>& pcm);

@@ -6,7 +6,9 @@
 // too many zeros follow each other, and the rest as runs of zeros and a level.
 //
 // Escapes can drive a quantiser to any loudness. Samples that are not finite would stay in all
-// that follows, so a line that is far beyond any sound is damage.
+// that follows, so a scale that is far beyond any sound is damage.
+//
+// Bands begin and end at multiples of 4.
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +19,43 @@
 namespace zoruduzo::wma {
 namespace {
 
-constexpr float kLoudest = 1e30f;  // a sum of a frame's lines is still finite
+constexpr int kPairs = 126, kSingles = 136;  // escapes
+constexpr float kLoudest = 1e20f;            // with it, a sum of the greatest lines is still finite
+
+typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
+Floats& at(float* p) { return *reinterpret_cast<Floats*>(p); }
+const Floats& at(const float* p) { return *reinterpret_cast<const Floats*>(p); }
+
+// Four magnitudes with the zeros among them.
+struct Four {
+  std::array<float, 4> levels{};
+  uint8_t which = 0;   // are not 0: a bit each, the first one highest
+  uint8_t first = 0;   // zeros before the first of these; 4: there is none
+  uint8_t inside = 0;  // the most zeros in a row behind it
+  uint8_t last = 0;    // zeros at the end
+
+  explicit Four(const std::array<uint32_t, 4>& v) {
+    for (int i = 0; i < 4; i++) {
+      levels[i] = float(v[i]);
+      which = uint8_t(which << 1 | (v[i] > 0));
+      last = v[i] > 0 ? 0 : uint8_t(last + 1);
+      if (which == 0) first++;
+      if (which > 0) inside = std::max(inside, last);
+    }
+  }
+};
+
+// By which of four levels are not 0 and the bits of their signs.
+constexpr auto kSigns = [] {
+  std::array<std::array<std::array<float, 4>, 16>, 16> signs{};
+  for (int which = 0; which < 16; which++)
+    for (int bits = 0; bits < 16; bits++)
+      for (int i = 3, left = bits; i >= 0; i--) {
+        signs[which][bits][i] = left & 1 ? 1 : -1;
+        if (which >> (3 - i) & 1) left >>= 1;
+      }
+  return signs;
+}();
 
 // The value behind an escape.
 uint32_t largeVal(base::HighBitReader& br) {
@@ -27,6 +65,15 @@ uint32_t largeVal(base::HighBitReader& br) {
 
 float withSign(base::HighBitReader& br, uint32_t level) {
   return br.bit() ? float(level) : -float(level);
+}
+
+// Reads the signs of four levels. Gives whether more than `most` zeros follow each other.
+bool place(base::HighBitReader& br, const Four& four, float* lines, int& zeros, int most) {
+  const uint32_t signs = br.bits(unsigned(std::popcount(four.which)));
+  at(lines) = at(four.levels.data()) * at(kSigns[four.which][signs].data());
+  const bool over = zeros + four.first > most || four.inside > most;
+  zeros = four.which ? four.last : zeros + 4;
+  return over;
 }
 
 }  // namespace
@@ -176,19 +223,13 @@ Err ProFrame::subframe(Reader& br) {
 void ProFrame::inverseTransform(const Group& group, uint32_t bands) {
   const std::vector<int>& edges = s_.sizes[group.size].bandOffs;
   float *const a = linesOf(0, group).data(), *const b = linesOf(1, group).data();
+  constexpr float kAlone = 181.f / 128;
   for (size_t band = 0; band + 1 < edges.size(); band++, bands <<= 1) {
     const int first = edges[band], end = edges[band + 1];
-    if (bands >> 31) {
-      for (int i = first; i < end; i++) {
-        const float sum = a[i], difference = b[i];
-        a[i] = sum - difference;
-        b[i] = sum + difference;
-      }
-    } else {
-      for (int i = first; i < end; i++) {
-        a[i] *= 181.f / 128;
-        b[i] *= 181.f / 128;
-      }
+    for (int i = first; i < end; i += 4) {
+      const Floats sum = at(a + i), difference = at(b + i);
+      at(a + i) = bands >> 31 ? sum - difference : sum * kAlone;
+      at(b + i) = bands >> 31 ? sum + difference : difference * kAlone;
     }
   }
 }
@@ -274,16 +315,13 @@ bool ProFrame::scale(const Channel& ch, int size, std::span<float> lines) const 
   const std::vector<int>& edges = s_.sizes[size].bandOffs;
   // Samples are upside down.
   const double unit = -2 / (double(lines.size()) * std::ldexp(1, s_.bits - 1));
-  bool good = true;
   for (size_t band = 0; band + 1 < edges.size(); band++) {
     const double dB = ch.quant - double(ch.maxSF - ch.curSF[band]) * ch.sfStep;
     const auto factor = float(std::pow(10, dB / 20) * unit);
-    for (int i = edges[band]; i < edges[band + 1]; i++) {
-      lines[i] *= factor;
-      good &= std::abs(lines[i]) <= kLoudest;
-    }
+    if (!(std::abs(factor) <= kLoudest)) return false;
+    for (int i = edges[band]; i < edges[band + 1]; i += 4) at(&lines[i]) *= factor;
   }
-  return good;
+  return true;
 }
 
 // ---- Lines ----
@@ -322,37 +360,42 @@ bool ProFrame::coefficients(Reader& reader, const Channel& ch, std::span<float> 
 }
 
 bool ProFrame::vectors(Reader& br, const Channel& ch, std::span<float> lines, size_t& pos) const {
-  const size_t mostZeros = lines.size() >> 8;
-  size_t zeros = 0;
+  static const std::vector<Four> fours = [] {
+    std::vector<Four> fours;
+    for (uint32_t v : proToVec4)
+      fours.emplace_back(std::array{v >> 12, v >> 8 & 15, v >> 4 & 15, v & 15});
+    return fours;
+  }();
+  const int mostZeros = int(lines.size() >> 8);
+  int zeros = 0;
   bool over = false;
-  while ((ch.numVecSent || !over) && pos + 3 < size_t(ch.numVec)) {
-    std::array<uint32_t, 4> v;
-    const int four = s_.vec4T.read(br);
-    if (four < 0) return false;
-    for (int i = 0; i < 4; i++) v[i] = proToVec4[four] >> (12 - 4 * i) & 15;
-    for (int i = 0; four == 126 && i < 4; i += 2) {
-      const int two = s_.vec2T.read(br);
-      if (two < 0) return false;
-      v[i] = proToVec2[two] >> 4;
-      v[i + 1] = proToVec2[two] & 15;
-      for (int k = i; two == 136 && k < i + 2; k++) {
-        const int one = s_.vec1T.read(br);
-        if (one < 0) return false;
-        v[k] = one < 100 ? uint32_t(one) : 100 + largeVal(br);
-      }
-    }
-    for (uint32_t level : v) {
-      if (pos < lines.size()) {
-        if (level > 0) {
-          lines[pos] = withSign(br, level);
-          zeros = 0;
-        } else {
-          over |= ++zeros > mostZeros;
-        }
-      }
-      pos++;
+  for (; (ch.numVecSent || !over) && pos + 3 < size_t(ch.numVec); pos += 4) {
+    const int symbol = s_.vec4T.read(br);
+    if (symbol < 0) return false;
+    if (symbol == kPairs) {
+      std::array<uint32_t, 4> v;
+      if (!pairs(br, v)) return false;
+      if (pos < lines.size()) over |= place(br, Four(v), &lines[pos], zeros, mostZeros);
+    } else if (pos < lines.size()) {
+      over |= place(br, fours[size_t(symbol)], &lines[pos], zeros, mostZeros);
     }
     if (br.truncated()) return false;
+  }
+  return true;
+}
+
+// Two pairs of magnitudes.
+bool ProFrame::pairs(Reader& br, std::array<uint32_t, 4>& v) const {
+  for (size_t i = 0; i < 4; i += 2) {
+    const int two = s_.vec2T.read(br);
+    if (two < 0) return false;
+    v[i] = proToVec2[two] >> 4;
+    v[i + 1] = proToVec2[two] & 15;
+    for (size_t k = i; two == kSingles && k < i + 2; k++) {
+      const int one = s_.vec1T.read(br);
+      if (one < 0) return false;
+      v[k] = one < 100 ? uint32_t(one) : 100 + largeVal(br);
+    }
   }
   return true;
 }

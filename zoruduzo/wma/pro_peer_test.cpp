@@ -39,7 +39,7 @@ TEST(ProPeer, SoundsLikeFFmpeg) {
     auto stream = Open("wma", bytes);
     ASSERT_TRUE(stream) << c.what << ": " << stream.err().text();
     const std::vector<float> ours = ReadAll(**stream, 1 << 24).samples;
-    const std::vector<float> theirs = FFmpegReads(".wma", bytes);
+    const std::vector<float> theirs = FFmpegReads(".wma", bytes, {"-v", "fatal"});
     // ffmpeg ends with a whole frame.
     EXPECT_NEAR(double(ours.size()), double(theirs.size()), file.s->N * c.options.channels)
         << c.what;
