@@ -96,6 +96,7 @@ TEST_F(AACPeer, ReadsLowComplexity) {
       {"is.mov", "-ac 2 -aac_is 1 -b:a 40k"},
       {"tns.m4a", "-ac 2 -aac_tns 1 -movflags +faststart"},
       {"fast.aac", "-ac 2 -aac_coder fast -b:a 300k"},
+      {"noise.aac", "-ac 1 -aac_pns 1 -b:a 24k"},  // from the same generator
   };
   for (int rate :
        {96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000})
@@ -123,40 +124,38 @@ const sbr::SbrHeader kHeader{.startFreq = 5, .stopFreq = 9};
 const sbr::Plan kTreble{.name = "he-aac", .channels = 2, .hdr = kHeader};
 const sbr::Plan kStereo{.name = "he-aac v2", .hdr = kHeader, .iidMode = 1, .iccMode = 1};
 
+// How loud the treble is in a few units, and what differs between the channels.
+std::array<double, 2> levels(std::span<const float> stereo) {
+  std::array<double, 2> sums{};
+  for (size_t i = 4; i < stereo.size(); i += 2) {
+    sums[0] += std::pow(stereo[i] - 2 * stereo[i - 2] + stereo[i - 4], 2);
+    sums[1] += std::pow(stereo[i] - stereo[i + 1], 2);
+  }
+  return sums;
+}
+
 TEST_F(AACPeer, ReadsHighEfficiency) {
   for (const sbr::Plan& plan : {kTreble, kStereo}) {
-    const Bytes file = highEfficiency(plan, 1);
+    const Bytes file = highEfficiency(plan, 1.5);
     compare(fmt::format("{}.aac", plan.name), file, FFmpegReads(".aac", file), 1e-4,
             plan.ps() ? 2 * 4096 : 0);  // ffmpeg fades Parametric Stereo in
-    const Info info = (*Open("aac", file))->info();
+    auto stream = Open("aac", file);
+    const Info info = (*stream)->info();
     EXPECT_EQ(info.Codec, plan.name);
     EXPECT_EQ(info.SampleRate, 44100);
     EXPECT_EQ(info.Channels, 2);
-  }
-}
 
-// What was told once, at the start, holds after a seek too. The noise in the treble is another one,
-// so the levels are compared: of the treble, and of what differs between the channels.
-TEST_F(AACPeer, HighEfficiencyStaysAfterASeek) {
-  for (const sbr::Plan& plan : {kTreble, kStereo}) {
-    SCOPED_TRACE(plan.name);
-    const Bytes file = highEfficiency(plan, 2);
-    const Samples all = ReadAll(**Open("aac", file), 1 << 20);
-    for (int64_t frame : {70000, 30000, 50000}) {
-      auto stream = Open("aac", file);
+    // What was told once, at the start, holds after a seek too. Only the noise is another one.
+    const Samples all = ReadAll(**stream, 1 << 20);
+    for (int64_t frame : {55000, 20000, 40000}) {
+      stream = Open("aac", file);
       std::vector<float> block(2 * 8192);
       ASSERT_FALSE((*stream)->SeekFrame(frame));
       ASSERT_EQ((*stream)->Read(block).frames, 8192);
-      auto levels = [](const float* s) {
-        std::array<double, 2> sums{};
-        for (int i = 4; i < 2 * 8192; i += 2) {
-          sums[0] += std::pow(s[i] - 2 * s[i - 2] + s[i - 4], 2);
-          sums[1] += std::pow(s[i] - s[i + 1], 2);
-        }
-        return sums;
-      };
-      const auto got = levels(block.data()), want = levels(&all.samples[2 * frame]);
-      for (int i = 0; i < 2; i++) EXPECT_NEAR(got[i] / want[i], 1, 0.2) << i << ", " << frame;
+      const auto got = levels(block);
+      const auto want = levels(std::span(all.samples).subspan(2 * frame, block.size()));
+      for (int i = 0; i < 2; i++)
+        EXPECT_NEAR(got[i] / want[i], 1, 0.2) << plan.name << ", frame " << frame;
     }
   }
 }
