@@ -144,9 +144,9 @@ Result<std::string> maketemp() {
   fs::path dir = fs::temp_directory_path(failed);
   std::string name = (failed ? "/tmp" : dir) / "Morvane-tmp-XXXXXX";
   std::lock_guard lock(tempmu);
-  if (!mkdtemp(name.data())) return hosterror(name, errno);
   // A terminal that is closed ends the program as a request to end does.
   if (signal(SIGHUP, [](int) { raise(SIGTERM); }) == SIG_IGN) signal(SIGHUP, SIG_IGN);
+  if (!mkdtemp(name.data())) return hosterror(name, errno);
   return temp() = name;
 }
 
