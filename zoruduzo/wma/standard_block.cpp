@@ -85,16 +85,16 @@ Err Decoder::decodeBlock(Reader& br, int& pos) {
   std::array<Lines, 2> spectrum;
   for (int c = 0; c < s.nc; c++) {
     if (!counting_) spectrum[c].fill(0);
-    if (!coded[c]) continue;
-    int count = bands.coefsEnd - s.coefsStart;
-    for (size_t b = 0; b < bands.highW.size(); b++)
-      if (high[c].coded[b]) count -= bands.highW[b];
-    const auto lines = std::span(spectrum[c]).subspan(s.coefsStart, count);
-    if (!runLevel(br, ms && c == 1, lines, escBits)) return errDamaged;
+    if (coded[c]) {
+      int count = bands.coefsEnd - s.coefsStart;
+      for (size_t b = 0; b < bands.highW.size(); b++)
+        if (high[c].coded[b]) count -= bands.highW[b];
+      const auto lines = std::span(spectrum[c]).subspan(s.coefsStart, count);
+      if (!runLevel(br, ms && c == 1, lines, escBits)) return errDamaged;
+    }
     if (s.version == 1 && s.nc == 2) br.align();
     if (br.truncated()) return errDamaged;
   }
-
   if (counting_) {
     for (int c = 0; c < s.nc; c++)
       for (int i = 0; coded[c] && s.noise && i < M; i++) draw();
