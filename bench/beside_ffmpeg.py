@@ -16,6 +16,7 @@ class Codecs:
     def __init__(self, transcode):
         self.transcode = str(transcode)
         self.heaac = str(pathlib.Path(transcode).parent.parent / "bench/heaac")
+        self.wmapro = str(pathlib.Path(transcode).parent.parent / "bench/wmapro")
         self.there = bool(shutil.which("ffmpeg") and shutil.which("sox"))
         self.folder = tempfile.TemporaryDirectory()
         self.sound = self.file("sound.wav")
@@ -50,6 +51,8 @@ class Codecs:
             core = self.file("core.aac")
             os.rename(theirs, core)
             subprocess.run([self.heaac, core, theirs], check=True)
+        if extension == ".pro.wma":  # which ffmpeg does not write
+            subprocess.run([self.wmapro, theirs], check=True)
         if action == "write":
             return self.time(self.transcode, *options.split(), self.sound, ours), writing
         # Of the two decoders for Opus, ffmpeg takes the slower one unless it is told.
