@@ -165,8 +165,7 @@ inline void CheckSamples(std::string_view format, const std::string& name, doubl
 }
 
 // The same samples come in blocks of any size, and after a seek to any frame.
-inline void CheckReading(std::string_view format, const std::string& name) {
-  const Bytes file = File(name);
+inline void CheckReading(std::string_view format, const std::string& name, const Bytes& file) {
   auto whole = Open(format, file), other = Open(format, file);
   ASSERT_TRUE(whole && other) << name;
   const Samples all = ReadAll(**whole, 1 << 24);
@@ -198,6 +197,9 @@ inline void CheckReading(std::string_view format, const std::string& name) {
   }
   EXPECT_TRUE((*other)->SeekFrame(-1));
   EXPECT_TRUE(all.info.Frames < 0 || (*other)->SeekFrame(frames + 1)) << name;
+}
+inline void CheckReading(std::string_view format, const std::string& name) {
+  CheckReading(format, name, File(name));
 }
 
 // ---- Damaged files ----

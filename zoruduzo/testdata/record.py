@@ -79,6 +79,8 @@ NEAR = {
     "surround.ogg": "$ffmpeg -i $surround -c:a libvorbis -q:a 0 -page_duration 5000 $out",
     "celt.opus": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
     "silk.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -b:a 10k $out",
+    "stereo.wma": "$ffmpeg -i $attacks -c:a wmav2 -b:a 32k -packet_size 400 $out",
+    "mono.wma": "$ffmpeg -i $attacks -t 0.2 -ac 1 -ar 22050 -c:a wmav1 -b:a 32k -packet_size 1000 $out",
     "hybrid.opus": "$ffmpeg -i $tone -ac 1 -ar 48000 -c:a libopus -application voip -frame_duration 10 -b:a 32k $out",
     "vorbis.webm": "$ffmpeg -i $attacks -t 0.08 -ar 32000 -c:a libvorbis -q:a 0 $out",
     "opus.webm": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
