@@ -114,7 +114,8 @@ class PayloadWriter {
   int any(int from, int to) { return std::uniform_int_distribution(from, to)(random_); }
   bool chance(double p) { return std::bernoulli_distribution(p)(random_); }
   void put(const CodeTable& t, int value) {
-    const size_t symbol = size_t(value - t.lowest);
+    // Only damage gets beyond the codes.
+    const size_t symbol = size_t(std::clamp(value - t.lowest, 0, int(t.codes.size()) - 1));
     w_.put(t.codes[symbol], t.lengths[symbol]);
   }
 

@@ -36,7 +36,9 @@ constexpr Run psBand34[] = {
     {16, 1}, {17, 1}, {18, 1}, {19, 1}, {20, 1}, {21, 1}, {22, 2}, {23, 2}, {24, 2}, {25, 2},
     {26, 2}, {27, 3}, {28, 3}, {29, 3}, {30, 3}, {31, 4}, {32, 4}, {33, 23}};
 
-PSConfig make(PSConfig c, std::span<const Run> runs, std::span<const int8_t> centres, double unit) {
+PSConfig make(const PSConfig& sizes, std::span<const Run> runs, std::span<const int8_t> centres,
+              double unit) {
+  PSConfig c = sizes;
   size_t k = 0;
   for (Run run : runs) {
     for (int i = 0; i < run.count; i++, k++) {

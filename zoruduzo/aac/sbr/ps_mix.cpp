@@ -122,7 +122,7 @@ PSState::PSState(bool started) : started_(started), cfg_(&c20()) { hPrev_ = band
 void PSState::apply(PSData* p, QmfMatrix& l, QmfMatrix& r, std::span<const LowRow, 6> look,
                     int top) {
   if (p && p->have && p->start) started_ = true;
-  if (!p || !started_) {
+  if (!p || !started_ || !p->usable()) {
     r = l;
     if (p) p->have = false;
     return;

@@ -139,6 +139,15 @@ TEST(PSMix, BeforeTheFirstEnvelopeItIsMono) {
   EXPECT_FALSE(state.started());
 }
 
+// A unit with reserved modes is refused, but the next one may play without data.
+TEST(PSMix, ReservedModesAreMono) {
+  PSState state(true);
+  PSData p = data(3, 3, 7, 1);
+  p.have = false;
+  const auto got = apply(state, p);
+  for (int t = 0; t < 32; t++) EXPECT_EQ(difference(got->l[t], got->r[t]), 0);
+}
+
 // A header can go over to coarse steps in a unit without envelopes: the old values are too large.
 TEST(PSMix, HeldValuesStayInTheRange) {
   PSState state(true), other(true);

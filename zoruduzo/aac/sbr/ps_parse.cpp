@@ -58,7 +58,7 @@ Err PSData::read(HighBitReader& r) {
     if ((enableICC = r.bit())) iccMode = int(r.bits(3));
     enableExt = r.bit();
   }
-  if (iidMode > 5 || iccMode > 5) return errSBRData;
+  if (!usable()) return errSBRData;
 
   fixed = !r.bit();
   numEnv = psNumEnv[!fixed][r.bits(2)];

@@ -30,6 +30,8 @@ struct PSData {
   PSBands lastIID{}, lastICC{}, lastIPD{}, lastOPD{};  // of the last envelope that came
 
   bool fine() const { return iidMode >= 3; }
+  // False after a header with reserved modes, until another one names better ones.
+  bool usable() const { return iidMode <= 5 && iccMode <= 5; }
 
   base::Err read(base::HighBitReader& r);
 
