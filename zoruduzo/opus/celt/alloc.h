@@ -30,6 +30,14 @@ struct celtAlloc {
   int codedBands = 0;           // one past the last band that is not skipped
   ecEnc* enc = nullptr;         // set to encode
   int prev = 0;                 // for an encoder: codedBands of the frame before
+
+  // What the shape of a band may take when the frame has `left` and the bands below have left over
+  // `over`.
+  int bandBits(int band, int over, int left) const {
+    if (band >= codedBands) return 0;
+    const int share = pulses[size_t(band)] + over / std::min(3, codedBands - band);
+    return std::max(0, std::min({16383, left, share}));
+  }
 };
 
 // `offsets` are boosts and `caps` upper limits of the bands from `start` to `end` - 1, `total`

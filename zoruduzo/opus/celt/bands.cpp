@@ -41,12 +41,8 @@ struct Part {
   unsigned fill;  // blocks that may be folded into
 };
 
-// How a cut divides.
-struct Angle {
-  int itheta;       // 0: all is in the first part; 16384: in the second
-  float mid, side;  // its cosine and sine
-  int delta;        // how many more bits one part gets
-  int qalloc;       // bits that the angle took
+struct Angle : celtAngle {
+  float mid = 0, side = 0;  // its cosine and sine
   bool invert = false;
 };
 
@@ -116,12 +112,8 @@ int BandDecoder::readAngle(int n, int qn, int blocks0, bool stereo) {
 
 Angle BandDecoder::angle(int n, int b, int blocks, int blocks0, int lm, bool stereo,
                          unsigned& fill) {
-  const int pulseCap = celtLogN400[band_] + 8 * lm;
-  const int offset = (pulseCap >> 1) - (stereo && n == 2 ? 16 : 4);
-  const int qn =
-      stereo && band_ >= alloc_.intensity ? 1 : computeQN(n, b, offset, pulseCap, stereo);
-
-  Angle a{};
+  const int qn = stereo && band_ >= alloc_.intensity ? 1 : angleSteps(band_, n, b, lm, stereo);
+  Angle a;
   const int before = int(dec_.tellFrac());
   if (qn != 1)
     a.itheta = readAngle(n, qn, blocks0, stereo);
@@ -129,40 +121,30 @@ Angle BandDecoder::angle(int n, int b, int blocks, int blocks0, int lm, bool ste
     a.invert = dec_.bitLogp(2) && !frame_.noInvert;
   a.qalloc = int(dec_.tellFrac()) - before;
 
+  a.setDelta(n);
+
   const unsigned all = (1u << blocks) - 1;
   if (a.itheta == 0) {
     a.mid = 32767 / 32768.f;
-    a.delta = -16384;
     fill &= all;
   } else if (a.itheta == 16384) {
     a.side = 32767 / 32768.f;
-    a.delta = 16384;
     fill &= all << blocks;
   } else {
-    const int imid = bitexactCos(a.itheta), iside = bitexactCos(16384 - a.itheta);
-    a.mid = float(imid) / 32768;
-    a.side = float(iside) / 32768;
-    a.delta = fracMul16((n - 1) << 7, bitexactLog2Tan(iside, imid));
+    a.mid = float(bitexactCos(a.itheta)) / 32768;
+    a.side = float(bitexactCos(16384 - a.itheta)) / 32768;
   }
   return a;
 }
 
-// Decodes the part with more bits first: what it doesn't need goes to the other one.
+// Gives the blocks of both parts.
 template <typename First, typename Second>
 unsigned BandDecoder::both(const Angle& a, int b, First first, Second second) {
-  int mbits = std::max(0, std::min(b, (b - a.delta) / 2)), sbits = b - mbits;
-  remaining_ -= a.qalloc;
-  const int before = remaining_;
-  if (mbits >= sbits) {
-    const unsigned mask = first(mbits);
-    const int over = mbits - (before - remaining_);
-    if (over > 24 && a.itheta != 0) sbits += over - 24;
-    return mask | second(sbits);
-  }
-  const unsigned mask = second(sbits);
-  const int over = sbits - (before - remaining_);
-  if (over > 24 && a.itheta != 16384) mbits += over - 24;
-  return mask | first(mbits);
+  unsigned mask = 0;
+  codeParts(
+      a, b, remaining_, [&](int bits) { mask |= first(bits); },
+      [&](int bits) { mask |= second(bits); });
+  return mask;
 }
 
 unsigned BandDecoder::pulses(const Part& p, int k) {
@@ -216,13 +198,7 @@ unsigned BandDecoder::partition(Part p) {
   if (blocks0 == 1) p.fill = (p.fill & 1) | p.fill << 1;
   p.blocks = (blocks0 + 1) >> 1;
   Angle a = angle(p.n, p.b, p.blocks, blocks0, p.lm, false, p.fill);
-  // Blocks mask each other: the later part needs less when it is weak.
-  if (blocks0 > 1 && a.itheta & 0x3FFF) {
-    if (a.itheta > 8192)
-      a.delta -= a.delta >> (4 - p.lm);
-    else
-      a.delta = std::min(0, a.delta + ((p.n << 3) >> (5 - p.lm)));
-  }
+  if (blocks0 > 1) a.maskLater(p.n, p.lm);
 
   auto part = [&](int bits, float gain) {
     Part half = p;
@@ -374,7 +350,7 @@ unsigned BandDecoder::stereo(Part p, float* y, int tfChange, float* lowbandOut) 
 
 void BandDecoder::run(float* x, celtMasks& masks) {
   const int m = 1 << frame_.lm, c = frame_.c, blocks = frame_.shortBlocks ? m : 1;
-  const int start = frame_.start, coded = alloc_.codedBands;
+  const int start = frame_.start;
   auto edge = [m](int band) { return m * celtEBand5ms[band]; };
   const unsigned all = (1u << blocks) - 1;
 
@@ -390,11 +366,7 @@ void BandDecoder::run(float* x, celtMasks& masks) {
     const int tell = int(dec_.tellFrac());
     if (i != start) balance -= tell;
     remaining_ = frame_.totalBits - tell - 1;
-    int b = 0;
-    if (i < coded) {
-      const int share = alloc_.pulses[size_t(i)] + balance / std::min(3, coded - i);
-      b = std::max(0, std::min({16383, remaining_ + 1, share}));
-    }
+    const int b = alloc_.bandBits(i, balance, remaining_ + 1);
 
     if ((at - n >= edge(start) || i == start + 1) && (updateLowband || lowbandOffset == 0))
       lowbandOffset = i;

@@ -32,12 +32,6 @@ struct Part {
   int lm;
 };
 
-struct Angle {
-  int itheta;  // 0: all is in the first part; 16384: in the second
-  int delta;   // how many more bits one part gets
-  int qalloc;  // bits that the angle took
-};
-
 class BandEncoder {
  public:
   BandEncoder(const celtShapes& frame, const celtAlloc& alloc, const celtEnergies& bandE,
@@ -52,11 +46,9 @@ class BandEncoder {
   void partition(Part p);
   void leaf(const Part& p);
   void single(float x);
-  Angle angle(const Part& p, float* y, int blocks0, bool stereo);
+  celtAngle angle(const Part& p, float* y, int blocks0, bool stereo);
   void writeAngle(int t, int n, int qn, int blocks0, bool stereo);
   void mixToOne(float* x, const float* y, int n) const;
-  template <typename First, typename Second>
-  void both(const Angle& a, int b, First first, Second second);
 
   const celtShapes& frame_;
   const celtAlloc& alloc_;
@@ -187,11 +179,9 @@ void BandEncoder::mixToOne(float* x, const float* y, int n) const {
   for (int j = 0; j < n; j++) x[j] = (left * x[j] + right * y[j]) / norm;
 }
 
-Angle BandEncoder::angle(const Part& p, float* y, int blocks0, bool stereo) {
-  const int n = p.n, pulseCap = celtLogN400[band_] + 8 * p.lm;
-  const int offset = (pulseCap >> 1) - (stereo && n == 2 ? 16 : 4);
-  const int qn =
-      stereo && band_ >= alloc_.intensity ? 1 : computeQN(n, p.b, offset, pulseCap, stereo);
+celtAngle BandEncoder::angle(const Part& p, float* y, int blocks0, bool stereo) {
+  const int n = p.n;
+  const int qn = stereo && band_ >= alloc_.intensity ? 1 : angleSteps(band_, n, p.b, p.lm, stereo);
   int itheta = stereoItheta(p.x, y, n, stereo);
 
   const int before = int(enc_.tellFrac());
@@ -217,11 +207,9 @@ Angle BandEncoder::angle(const Part& p, float* y, int blocks0, bool stereo) {
       }
     }
   }
-  const int qalloc = int(enc_.tellFrac()) - before;
-  if (itheta == 0) return {itheta, -16384, qalloc};
-  if (itheta == 16384) return {itheta, 16384, qalloc};
-  const int tangent = bitexactLog2Tan(bitexactCos(16384 - itheta), bitexactCos(itheta));
-  return {itheta, fracMul16((n - 1) << 7, tangent), qalloc};
+  celtAngle a{itheta, int(enc_.tellFrac()) - before};
+  a.setDelta(n);
+  return a;
 }
 
 // ---- The walk ----
@@ -240,25 +228,6 @@ void BandEncoder::leaf(const Part& p) {
   if (q > 0) algQuant({p.x, size_t(p.n)}, pulsesOf(q), frame_.spread, p.blocks, enc_);
 }
 
-// The part with more bits first: what it doesn't need goes to the other one.
-template <typename First, typename Second>
-void BandEncoder::both(const Angle& a, int b, First first, Second second) {
-  int mbits = std::max(0, std::min(b, (b - a.delta) / 2)), sbits = b - mbits;
-  remaining_ -= a.qalloc;
-  const int before = remaining_;
-  if (mbits >= sbits) {
-    first(mbits);
-    const int over = mbits - (before - remaining_);
-    if (over > 24 && a.itheta != 0) sbits += over - 24;
-    second(sbits);
-  } else {
-    second(sbits);
-    const int over = sbits - (before - remaining_);
-    if (over > 24 && a.itheta != 16384) mbits += over - 24;
-    first(mbits);
-  }
-}
-
 void BandEncoder::partition(Part p) {
   if (p.lm == -1 || p.n <= 2) return leaf(p);
   const uint8_t* row = pulseCosts(band_, p.lm);
@@ -268,17 +237,12 @@ void BandEncoder::partition(Part p) {
   p.n /= 2;
   p.lm--;
   p.blocks = (blocks0 + 1) >> 1;
-  Angle a = angle(p, p.x + p.n, blocks0, false);
-  if (blocks0 > 1 && a.itheta & 0x3FFF) {
-    if (a.itheta > 8192)
-      a.delta -= a.delta >> (4 - p.lm);
-    else
-      a.delta = std::min(0, a.delta + ((p.n << 3) >> (5 - p.lm)));
-  }
+  celtAngle a = angle(p, p.x + p.n, blocks0, false);
+  if (blocks0 > 1) a.maskLater(p.n, p.lm);
   auto half = [&](float* x) {
     return [this, p, x](int bits) { partition({x, p.n, bits, p.blocks, p.lm}); };
   };
-  both(a, p.b - a.qalloc, half(p.x), half(p.x + p.n));
+  codeParts(a, p.b - a.qalloc, remaining_, half(p.x), half(p.x + p.n));
 }
 
 void BandEncoder::mono(Part p, int tfChange) {
@@ -307,7 +271,7 @@ void BandEncoder::stereo(const Part& p, float* y, int tfChange) {
     single(*y);
     return;
   }
-  const Angle a = angle(p, y, p.blocks, true);
+  const celtAngle a = angle(p, y, p.blocks, true);
   const int b = p.b - a.qalloc;
   if (p.n == 2) {
     // The side is at a right angle to the mid: only its sign is open.
@@ -322,11 +286,11 @@ void BandEncoder::stereo(const Part& p, float* y, int tfChange) {
   auto channel = [&](float* v) {
     return [this, &p, v, tfChange](int bits) { mono({v, p.n, bits, p.blocks, p.lm}, tfChange); };
   };
-  both(a, b, channel(x), channel(y));
+  codeParts(a, b, remaining_, channel(x), channel(y));
 }
 
 void BandEncoder::run(float* x) {
-  const int m = 1 << frame_.lm, blocks = frame_.shortBlocks ? m : 1, coded = alloc_.codedBands;
+  const int m = 1 << frame_.lm, blocks = frame_.shortBlocks ? m : 1;
   float* y = frame_.c == 2 ? x + 120 * m : nullptr;
   bool dual = alloc_.dualStereo;
   int balance = alloc_.balance;
@@ -336,11 +300,7 @@ void BandEncoder::run(float* x) {
     const int tfChange = frame_.tfRes[size_t(i)], tell = int(enc_.tellFrac());
     if (i != frame_.start) balance -= tell;
     remaining_ = frame_.totalBits - tell - 1;
-    int b = 0;
-    if (i < coded) {
-      const int share = alloc_.pulses[size_t(i)] + balance / std::min(3, coded - i);
-      b = std::max(0, std::min({16383, remaining_ + 1, share}));
-    }
+    const int b = alloc_.bandBits(i, balance, remaining_ + 1);
 
     dual = dual && i != alloc_.intensity;
     if (dual) {

@@ -94,6 +94,30 @@ int bitexactLog2Tan(int isin, int icos) {
          fracMul16(c, fracMul16(c, -2597) + 7932);
 }
 
+int angleSteps(int band, int n, int b, int lm, bool stereo) {
+  const int pulseCap = celtLogN400[band] + 8 * lm;
+  const int offset = (pulseCap >> 1) - (stereo && n == 2 ? 16 : 4);
+  return computeQN(n, b, offset, pulseCap, stereo);
+}
+
+void celtAngle::setDelta(int n) {
+  if (itheta == 0 || itheta == 16384) {
+    delta = itheta == 0 ? -16384 : 16384;
+    return;
+  }
+  const int tangent = bitexactLog2Tan(bitexactCos(16384 - itheta), bitexactCos(itheta));
+  delta = fracMul16((n - 1) << 7, tangent);
+}
+
+// Sound masks what follows it, so the later part needs less when it is weak.
+void celtAngle::maskLater(int n, int lm) {
+  if (itheta == 0 || itheta == 16384) return;
+  if (itheta > 8192)
+    delta -= delta >> (4 - lm);
+  else
+    delta = std::min(0, delta + ((n << 3) >> (5 - lm)));
+}
+
 // ---- Time and frequency ----
 
 void haar1(float* x, int n0, int stride) {

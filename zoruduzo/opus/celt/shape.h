@@ -6,6 +6,7 @@
 // Nothing here keeps state.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -15,6 +16,8 @@ namespace zoruduzo::opus {
 
 // Steps of the angle for n coefficients and b eighths of a bit; 1: it is not coded.
 int computeQN(int n, int b, int offset, int pulseCap, bool stereo);
+// The same for what is cut in a band: half of a part of n coefficients each, or both channels.
+int angleSteps(int band, int n, int b, int lm, bool stereo);
 
 // The product of two Q15 numbers, rounded.
 constexpr int fracMul16(int a, int b) { return (a * b + 16384) >> 15; }
@@ -22,6 +25,35 @@ constexpr int fracMul16(int a, int b) { return (a * b + 16384) >> 15; }
 int bitexactCos(int x);
 // About 2048 log2(isin / icos), likewise.
 int bitexactLog2Tan(int isin, int icos);
+
+struct celtAngle {
+  int itheta = 0;  // 0: all is in the first part; 16384: in the second
+  int qalloc = 0;  // eighths of a bit that the angle took
+  int delta = 0;   // and how many more one part gets
+
+  // Parts of n coefficients.
+  void setDelta(int n);
+  // Parts that follow each other in time.
+  void maskLater(int n, int lm);
+};
+
+// Codes both parts with b eighths of a bit, that with more of them first: what it doesn't need goes
+// to the other one. `first` and `second` take their bits and lower `remaining`.
+template <typename First, typename Second>
+void codeParts(const celtAngle& a, int b, int& remaining, First first, Second second) {
+  const int mbits = std::max(0, std::min(b, (b - a.delta) / 2)), sbits = b - mbits;
+  remaining -= a.qalloc;
+  const int before = remaining;
+  if (mbits >= sbits) {
+    first(mbits);
+    const int over = mbits - (before - remaining);
+    second(over > 24 && a.itheta != 0 ? sbits + over - 24 : sbits);
+  } else {
+    second(sbits);
+    const int over = sbits - (before - remaining);
+    first(over > 24 && a.itheta != 16384 ? mbits + over - 24 : mbits);
+  }
+}
 
 // ---- Time and frequency ----
 
