@@ -115,6 +115,15 @@ class Root : public testing::Test {
       before = shown.size();
     }
   }
+  // Types a line, and waits for its first process. Those that were interrupted before may
+  // still be ending.
+  void start(const std::string& line) {
+    auto newest = [] { return guest::pids().back(); };
+    const auto before = newest();
+    type(line);
+    key('\n');
+    while (newest() <= before) std::this_thread::yield();
+  }
   // What a command of the host's shell prints, run in the user's folder `keep`.
   std::string onhost(const std::string& command) {
     fs::create_directories(host / "usr/glenda/keep");
@@ -341,10 +350,7 @@ TEST_F(Root, ALineTypedBeforeDelNeverRunsAfterIt) {
 
   // What runs behind goes on, but nobody has to wait for it.
   for (std::string line : {"sleep 100 & wait $apid", "sleep 100 & wait"}) {
-    const size_t before = guest::pids().size();
-    type(line);
-    key('\n');
-    while (guest::pids().size() == before) std::this_thread::yield();
+    start(line);
     key(kern::Kdel);
     EXPECT_EQ(output(), line + "\n\n");
     EXPECT_EQ(run("kill $apid"), "");
@@ -352,13 +358,10 @@ TEST_F(Root, ALineTypedBeforeDelNeverRunsAfterIt) {
 }
 
 TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
-  const size_t before = guest::pids().size();
   for (int round = 0; round < 5; round++)
     for (const char* line : {"sleep 100", "cat", "while(test -d /) sleep 0", "sleep 100 | cat"}) {
-      type(line);
-      key('\n');
       // As early as the command can have it: its process begins as a copy of the shell.
-      while (guest::pids().size() == before) std::this_thread::yield();
+      start(line);
       key(kern::Kdel);
       ASSERT_EQ(output(), std::string(line) + "\n\n");
     }
