@@ -94,6 +94,29 @@ TEST_F(Wma, UnitsWithoutTheEndOfAFrame) {
     EXPECT_EQ(is((*decoder)->decodeUnit(Bytes(60000), pcm), errDamaged), i == 4) << i;
 }
 
+// Damage that gets behind the packets, in streams of any kind.
+TEST_F(Wma, DamagedUnitsInGoodPackets) {
+  const char* seconds = getenv("DAMAGE_SECONDS");
+  const auto end =
+      std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
+  uint64_t round = seconds ? uint64_t(std::random_device()()) << 20 : 0;
+  for (int n = 0; n < 300 || std::chrono::steady_clock::now() < end; n++, round++) {
+    std::mt19937_64 random(round);
+    const int64_t rate = std::array{8000, 16000, 22050, 44100}[random() % 4];
+    WaveFormat wf = standardFormat(1 + int(random() % 2), rate, 1 + int(random() % 2),
+                                   8000 << random() % 5, int(random() % 64));
+    std::vector<Bytes> units = StandardWriter(wf, unsigned(round)).units(5);
+    for (uint64_t times = 1 + random() % 3; times > 0; times--) {
+      Bytes& unit = units[random() % units.size()];
+      unit = Damaged(std::move(unit), random);
+    }
+    if (random() % 4 == 0) wf.extra = Damaged(std::move(wf.extra), random);
+    if (random() % 8 == 0) wf.avgBytes = int64_t(uint32_t(random()) >> random() % 32);
+    ReadDamaged("wma", asfFile(wf, units), random);
+    ASSERT_FALSE(HasFailure()) << "round " << round;
+  }
+}
+
 TEST_F(Wma, SaysWhatItCannotRead) {
   struct Case {
     const char* text;
