@@ -16,11 +16,11 @@ constexpr int kQuiet = 896;    // from here on, nothing is heard
 constexpr uint16_t kMinus = 0x8000;
 
 struct Tables {
-  uint16_t waveforms[4][1024];
-  uint16_t power[256];
+  uint16_t waveforms[4][1024] = {};
+  uint16_t power[256] = {};
 
-  Tables() {
-    uint16_t sine[256];
+  constexpr Tables() {
+    uint16_t sine[256] = {};
     for (int i = 0; i < 256; i++) {
       const double angle = (i + 0.5) * std::numbers::pi / 512;
       sine[i] = uint16_t(std::lround(-std::log2(std::sin(angle)) * 256));
@@ -36,7 +36,7 @@ struct Tables {
     }
   }
 };
-const Tables tables;
+constexpr Tables tables;
 
 // How much an envelope moves, by its rate: a digit for each of eight steps in turn.
 constexpr auto increments = [] {
