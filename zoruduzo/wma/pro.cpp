@@ -115,6 +115,9 @@ Err ProDecoder::decodeUnit(Unit u, std::vector<float>& pcm) {
   lastSeq_ = seq;
   if (Err err = carried(u, br, before, pcm)) return err;
 
+  // Silent frames take so few bits that a unit may have minutes of them: then the room that
+  // a growing vector keeps would be the greater part.
+  pcm.reserve(pcm.size() + framesIn(br) * size_t(s_->N * s_->nc));
   while (!ended_ && br.left() > 0) {
     const size_t pos = br.position();
     const int64_t length = br.peek(s_->log2fs);
@@ -130,6 +133,16 @@ Err ProDecoder::decodeUnit(Unit u, std::vector<float>& pcm) {
     br.seek(pos + size_t(length));
   }
   return {};
+}
+
+// The number of whole frames.
+size_t ProDecoder::framesIn(Reader br) const {
+  size_t frames = 0;
+  for (;; frames++) {
+    const int64_t length = br.peek(s_->log2fs);
+    if (length < s_->log2fs + 2 || length > br.left()) return frames;
+    br.skip(size_t(length));
+  }
 }
 
 // The next `bits` of the unit complete the frame that the last one began. One that does not even

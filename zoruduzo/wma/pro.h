@@ -151,6 +151,7 @@ class ProDecoder : public UnitDecoder {
     int64_t pendStart = 0;  // the first of its samples that is not in `out`
   };
 
+  size_t framesIn(Reader br) const;
   Err carried(Unit u, Reader& br, size_t bits, std::vector<float>& pcm);
   Err frame(Reader& br, std::vector<float>& pcm);
   void synth(Channel& ch, std::span<const float> lines, int64_t t) const;

@@ -241,7 +241,7 @@ void ProFrame::quantisers(Reader& br, const Group& group) {
   int quant = (s_.bits * 90 >> 4) + step;
   if (step == -32 || step == 31) {
     int more = 0;
-    while (br.left() > 5) {
+    while (br.left() > 5 && more < 1 << 24) {  // no frame has room for so much
       const int part = int(br.bits(5));
       more += part;
       if (part != 31) break;

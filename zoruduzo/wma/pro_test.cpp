@@ -177,6 +177,53 @@ TEST(Pro, ScaleFactorsMayBeMissing) {
   EXPECT_GT(*std::ranges::max_element(samples[0]), 1e-3);
 }
 
+// Whatever a unit holds, its samples are finite, and counting them gives as many.
+TEST(Pro, TakesDamagedUnits) {
+  const char* seconds = getenv("DAMAGE_SECONDS");  // as for CheckDamage
+  const auto end =
+      std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? atoi(seconds) : 0);
+  for (unsigned round = 0; round < 100 || std::chrono::steady_clock::now() < end; round++) {
+    std::mt19937 random(round);
+    ProFile file({.channels = 1 + int(random() % 2),
+                  .flags = subs(int(random() % 6)),
+                  .align = 300,
+                  .coefs = 40},
+                 round);
+    file.frames(20);
+    auto hears = std::move(*newUnitDecoder(file.wf)), counts = std::move(*newUnitDecoder(file.wf));
+    counts->onlyCount(true);
+    for (Bytes& unit : file.units()) {
+      if (random() % 4 == 0) unit.resize(random() % 300);
+      for (size_t flips = random() % 4; flips > 0 && !unit.empty(); flips--)
+        unit[random() % unit.size()] ^= 1 << random() % 8;
+      std::vector<float> samples, counted;
+      for (auto [decoder, to] : {std::pair{&hears, &samples}, {&counts, &counted}}) {
+        if (!(*decoder)->decodeUnit(unit, *to)) continue;
+        to->clear();
+        (*decoder)->dropState();
+      }
+      ASSERT_EQ(samples.size(), counted.size()) << round;
+      ASSERT_TRUE(std::ranges::all_of(samples, [](float x) { return std::isfinite(x); })) << round;
+    }
+  }
+}
+
+// Silence takes so few bits that a unit may have minutes of it. They take no more room than needed.
+TEST(Pro, LongSilenceTakesLittleRoom) {
+  const ProFile file({.align = 3});
+  base::HighBitWriter unit = bits("0000 00 00000");
+  for (int i = 0; i < 150; i++) {
+    unit.put(16, 5);
+    unit.put(0b00'00'010'00'00, 11);
+  }
+  const auto decoder = std::move(*newUnitDecoder(file.wf));
+  std::vector<float> samples;
+  ASSERT_FALSE(decoder->decodeUnit(unit.take(), samples));
+  decoder->finish(samples);
+  EXPECT_EQ(samples.size(), 149 * 2048 * 2);
+  EXPECT_LE(samples.capacity(), 150 * 2048 * 2);
+}
+
 // Also around damage the samples after a seek are those of straight reading.
 TEST(Pro, SeeksToTheSameSamples) {
   init();
