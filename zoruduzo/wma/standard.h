@@ -98,22 +98,29 @@ class Decoder : public UnitDecoder {
   // The bands of a channel's block that are noise.
   struct High {
     std::array<bool, Setup::kBands> coded{};
-    std::array<double, Setup::kBands> gain{};  // dB
+    std::array<int, Setup::kBands> gain{};  // dB
+  };
+  struct Block {
+    bool ms = false;  // the channels are sum and difference
+    std::array<bool, 2> coded{};
+    int gain = 1;  // dB
+    std::array<High, 2> high;
   };
 
   Err decodeFrame(Reader& br, std::vector<float>& pcm);
-  Err decodeBlock(Reader& br, int& pos);
-  Err readSizes(Reader& br);
   // These give false where the data is damaged.
-  bool readHigh(Reader& br, const Setup::Bands& bands, High& high) const;
-  bool decodeExponents(Reader& br, Curve& st, int j) const;
+  bool decodeBlock(Reader& br, int pos);
+  bool readSizes(Reader& br);
+  bool readBlock(Reader& br, Block& block);
+  bool readHigh(Reader& br, High& high) const;
+  bool decodeExponents(Reader& br, Curve& st) const;
+  bool readCoefs(Reader& br, const Block& block, std::array<Lines, 2>& spectrum) const;
   bool runLevel(Reader& reader, int t, std::span<float> out, int escBits) const;
 
-  void envelope(const Curve& st, int j, std::span<float> ex) const;
-  void reconstruct(const Curve& st, int j, const High& high, double gain, double norm,
-                   Lines& lines);
-  void reconstructNoisy(float max, std::span<const float> ex, int j, const High& high, double gain,
-                        double norm, Lines& lines);
+  void render(const Block& block, std::array<Lines, 2>& spectrum, int pos);
+  void envelope(const Curve& st, std::span<float> ex) const;
+  void reconstruct(const Curve& st, const High& high, int gain, Lines& lines);
+  void addNoise(std::span<const float> ex, const High& high, float mult, double norm, Lines& lines);
   float draw();
   void synth(int c, std::span<const float> spectrum, int pos);
   void emit(std::vector<float>& pcm);

@@ -22,16 +22,31 @@ double fromdB(double dB) { return std::pow(10, dB / 20); }
 }  // namespace
 
 Err Decoder::decodeFrame(Reader& br, std::vector<float>& pcm) {
-  for (int pos = 0; pos < s_->N;) {
-    if (Err err = decodeBlock(br, pos)) return err;
-    if (br.truncated()) return errDamaged;
-  }
+  for (int pos = 0; pos < s_->N; pos += s_->N >> curIdx_)
+    if (!decodeBlock(br, pos)) return errDamaged;
   emit(pcm);
   return {};
 }
 
-Err Decoder::readSizes(Reader& br) {
-  if (!s_->variable) return {};
+bool Decoder::decodeBlock(Reader& br, int pos) {
+  Block block;
+  if (!readSizes(br) || pos + (s_->N >> curIdx_) > s_->N || !readBlock(br, block)) return false;
+  if (!block.coded[0] && !block.coded[1]) return !br.truncated();
+
+  std::array<Lines, 2> spectrum;
+  if (!counting_)
+    for (Lines& lines : spectrum) lines.fill(0);
+  if (!readCoefs(br, block, spectrum)) return false;
+  if (!counting_) {
+    render(block, spectrum, pos);
+  } else if (s_->noise) {
+    for (int i = 0; i < (s_->N >> curIdx_) * (block.coded[0] + block.coded[1]); i++) draw();
+  }
+  return true;
+}
+
+bool Decoder::readSizes(Reader& br) {
+  if (!s_->variable) return true;
   auto read = [&](int& idx) {
     idx = int(br.bits(s_->sizeBits));
     const bool good = idx <= s_->k;
@@ -39,87 +54,47 @@ Err Decoder::readSizes(Reader& br) {
     return good;
   };
   if (std::exchange(reset_, false)) {
-    if (!read(prevIdx_) || !read(curIdx_)) return errDamaged;
+    if (!read(prevIdx_) || !read(curIdx_)) return false;
   } else {
     prevIdx_ = curIdx_;
     curIdx_ = nextIdx_;
   }
-  return read(nextIdx_) ? Err() : errDamaged;
+  return read(nextIdx_);
 }
 
-Err Decoder::decodeBlock(Reader& br, int& pos) {
-  const Setup& s = *s_;
-  if (Err err = readSizes(br)) return err;
-  const int j = curIdx_, M = s.N >> j, start = pos;
-  const Setup::Bands& bands = s.bands[j];
-  pos += M;
-  if (pos > s.N) return errDamaged;
+// What stands before the coefficients.
+bool Decoder::readBlock(Reader& br, Block& block) {
+  const int nc = s_->nc;
+  auto& coded = block.coded;
+  block.ms = nc == 2 && br.bit();
+  for (int c = 0; c < nc; c++) coded[c] = br.bit();
+  if (!coded[0] && !coded[1]) return true;
 
-  const bool ms = s.nc == 2 && br.bit();
-  std::array<bool, 2> coded{};
-  for (int c = 0; c < s.nc; c++) coded[c] = br.bit();
-  if (!coded[0] && !coded[1]) return {};
-
-  int gain = 1;
   for (int v = 127; v == 127;) {
     v = int(br.bits(7));
-    gain += v;
-    if (gain > 199) return errDamaged;
-  }
-  const int escBits = gain < 15 ? 13 : gain < 32 ? 12 : gain < 40 ? 11 : gain < 45 ? 10 : 9;
-
-  std::array<High, 2> high;
-  if (s.noise) {
-    for (int c = 0; c < s.nc; c++)
-      for (size_t b = 0; coded[c] && b < bands.highW.size(); b++) high[c].coded[b] = br.bit();
-    for (int c = 0; c < s.nc; c++)
-      if (coded[c] && !readHigh(br, bands, high[c])) return errDamaged;
+    block.gain += v;
+    if (block.gain > 199) return false;
   }
 
-  const bool fresh = j == 0 || br.bit();
-  for (int c = 0; c < s.nc; c++) {
-    if (coded[c] && !(fresh ? decodeExponents(br, exp_[c], j) : exp_[c].ok)) return errDamaged;
-  }
-  for (int c = 0; c < s.nc; c++) exp_[c].stale |= fresh && !coded[c];
-
-  std::array<Lines, 2> spectrum;
-  for (int c = 0; c < s.nc; c++) {
-    if (!counting_) spectrum[c].fill(0);
-    if (coded[c]) {
-      int count = bands.coefsEnd - s.coefsStart;
-      for (size_t b = 0; b < bands.highW.size(); b++)
-        if (high[c].coded[b]) count -= bands.highW[b];
-      const auto lines = std::span(spectrum[c]).subspan(s.coefsStart, count);
-      if (!runLevel(br, ms && c == 1, lines, escBits)) return errDamaged;
-    }
-    if (s.version == 1 && s.nc == 2) br.align();
-    if (br.truncated()) return errDamaged;
-  }
-  if (counting_) {
-    for (int c = 0; c < s.nc; c++)
-      for (int i = 0; coded[c] && s.noise && i < M; i++) draw();
-    return {};
+  if (s_->noise) {
+    const size_t bands = s_->bands[curIdx_].highW.size();
+    for (int c = 0; c < nc; c++)
+      for (size_t b = 0; coded[c] && b < bands; b++) block.high[c].coded[b] = br.bit();
+    for (int c = 0; c < nc; c++)
+      if (coded[c] && !readHigh(br, block.high[c])) return false;
   }
 
-  const double norm = 2.0 / M * (s.version == 1 ? std::sqrt(0.5 * M) : 1);
-  for (int c = 0; c < s.nc; c++)
-    if (coded[c]) reconstruct(exp_[c], j, high[c], fromdB(gain), norm, spectrum[c]);
-  if (ms) {
-    for (int i = 0; i < M; i++) {
-      const float a = spectrum[0][i], b = spectrum[1][i];
-      spectrum[0][i] = a + b;
-      spectrum[1][i] = a - b;
-    }
-  }
-  for (int c = 0; c < s.nc; c++)
-    if (coded[c] || ms) synth(c, std::span(spectrum[c]).first(M), start);
-  return {};
+  const bool fresh = curIdx_ == 0 || br.bit();
+  for (int c = 0; c < nc; c++)
+    if (coded[c] && !(fresh ? decodeExponents(br, exp_[c]) : exp_[c].ok)) return false;
+  for (int c = 0; c < nc; c++) exp_[c].stale |= fresh && !coded[c];
+  return true;
 }
 
-bool Decoder::readHigh(Reader& br, const Setup::Bands& bands, High& high) const {
+bool Decoder::readHigh(Reader& br, High& high) const {
   bool first = true;
   int gain = 0;
-  for (size_t b = 0; b < bands.highW.size(); b++) {
+  for (size_t b = 0; b < high.coded.size(); b++) {
     if (!high.coded[b]) continue;
     if (std::exchange(first, false)) {
       gain = int(br.bits(7)) - 19;
@@ -131,6 +106,24 @@ bool Decoder::readHigh(Reader& br, const Setup::Bands& bands, High& high) const 
     high.gain[b] = gain;
   }
   return true;
+}
+
+bool Decoder::readCoefs(Reader& br, const Block& block, std::array<Lines, 2>& spectrum) const {
+  const Setup::Bands& bands = s_->bands[curIdx_];
+  const int gain = block.gain;
+  const int escBits = gain < 15 ? 13 : gain < 32 ? 12 : gain < 40 ? 11 : gain < 45 ? 10 : 9;
+  for (int c = 0; c < s_->nc; c++) {
+    if (block.coded[c]) {
+      int count = bands.coefsEnd - s_->coefsStart;
+      for (size_t b = 0; b < bands.highW.size(); b++)
+        if (block.high[c].coded[b]) count -= bands.highW[b];
+      const auto lines = std::span(spectrum[c]).subspan(s_->coefsStart, count);
+      if (!runLevel(br, block.ms && c == 1, lines, escBits)) return false;
+    }
+    // Also behind a channel that has none.
+    if (s_->version == 1 && s_->nc == 2) br.align();
+  }
+  return !br.truncated();
 }
 
 // Each code has a number of zeros and the level that ends them.
@@ -163,13 +156,13 @@ bool Decoder::runLevel(Reader& reader, int t, std::span<float> out, int escBits)
   return true;
 }
 
-bool Decoder::decodeExponents(Reader& br, Curve& st, int j) const {
-  st.idx = j;
+bool Decoder::decodeExponents(Reader& br, Curve& st) const {
+  st.idx = curIdx_;
   st.ok = st.stale = false;
   st.max = 0;
   if (s_->expVLC) {
     int e = 36;
-    for (size_t b = 0; b < s_->bands[j].bandW.size(); b++) {
+    for (size_t b = 0; b < s_->bands[st.idx].bandW.size(); b++) {
       if (b == 0 && s_->version == 1) {
         e = int(br.bits(5)) + 10;
       } else {
@@ -183,15 +176,17 @@ bool Decoder::decodeExponents(Reader& br, Curve& st, int j) const {
     }
   } else {
     for (int i = 0; i < 10; i++) st.values[i] = uint8_t(br.bits(i == 0 || i >= 8 ? 3 : 4));
-    Lines ex;
-    envelope(st, j, std::span(ex).first(s_->N >> j));
-    st.max = *std::max_element(ex.begin(), ex.begin() + (s_->N >> j));
+    Lines lines;
+    const auto ex = std::span(lines).first(s_->N >> st.idx);
+    envelope(st, ex);
+    st.max = *std::ranges::max_element(ex);
   }
   return st.ok = !br.truncated();
 }
 
-// The envelope in a block of size j, which need not be the one that brought it.
-void Decoder::envelope(const Curve& st, int j, std::span<float> ex) const {
+// The envelope in this block, which need not be the one that brought it, nor as long.
+void Decoder::envelope(const Curve& st, std::span<float> ex) const {
+  const int j = curIdx_;
   if (st.stale) {
     std::ranges::fill(ex, st.max);
     return;
@@ -224,23 +219,36 @@ void Decoder::envelope(const Curve& st, int j, std::span<float> ex) const {
   }
 }
 
-// Scales the lines by the channel's envelope.
-void Decoder::reconstruct(const Curve& st, int j, const High& high, double gain, double norm,
-                          Lines& lines) {
-  const size_t M = size_t(s_->N >> j);
-  Lines ex;
-  envelope(st, j, std::span(ex).first(M));
-  if (s_->noise)
-    return reconstructNoisy(st.max, std::span(ex).first(M), j, high, gain, norm, lines);
-  const float mult = float(gain / st.max * norm);
-  for (size_t i = 0; i < M; i++) lines[i] *= ex[i] * mult;
+void Decoder::render(const Block& block, std::array<Lines, 2>& spectrum, int pos) {
+  const int M = s_->N >> curIdx_;
+  for (int c = 0; c < s_->nc; c++)
+    if (block.coded[c]) reconstruct(exp_[c], block.high[c], block.gain, spectrum[c]);
+  if (block.ms) {
+    for (int i = 0; i < M; i++) {
+      const float a = spectrum[0][i], b = spectrum[1][i];
+      spectrum[0][i] = a + b;
+      spectrum[1][i] = a - b;
+    }
+  }
+  for (int c = 0; c < s_->nc; c++)
+    if (block.coded[c] || block.ms) synth(c, std::span(spectrum[c]).first(M), pos);
 }
 
-void Decoder::reconstructNoisy(float max, std::span<const float> ex, int j, const High& high,
-                               double gain, double norm, Lines& lines) {
-  const Setup::Bands& bands = s_->bands[j];
+// Turns coefficients into the lines of a spectrum.
+void Decoder::reconstruct(const Curve& st, const High& high, int gain, Lines& lines) {
+  const int M = s_->N >> curIdx_;
+  Lines ex;
+  envelope(st, std::span(ex).first(M));
+  const double norm = 2.0 / M * (s_->version == 1 ? std::sqrt(0.5 * M) : 1) / st.max;
+  const float mult = float(fromdB(gain) * norm);
+  if (s_->noise) return addNoise(std::span(ex).first(M), high, mult, norm, lines);
+  for (int i = 0; i < M; i++) lines[i] *= ex[i] * mult;
+}
+
+void Decoder::addNoise(std::span<const float> ex, const High& high, float mult, double norm,
+                       Lines& lines) {
+  const Setup::Bands& bands = s_->bands[curIdx_];
   const int M = int(ex.size()), highs = int(bands.highW.size());
-  const float mult = float(gain / max * norm);
   const Lines coefs = lines;
   const float* coef = &coefs[s_->coefsStart];
 
@@ -260,9 +268,8 @@ void Decoder::reconstructNoisy(float max, std::span<const float> ex, int j, cons
   for (int b = 0; b < highs; b++) {
     const int width = bands.highW[b], end = i + width;
     if (high.coded[b]) {
-      const double level = fromdB(high.gain[b]) * std::sqrt(power[b] / lastPower) * norm;
-      const double full = max * (s_->expVLC ? 0.02 : 0.04);
-      const float scale = float(std::min(level, kLoudest) / full);
+      const double level = fromdB(high.gain[b]) * std::sqrt(power[b] / lastPower);
+      const float scale = float(std::min(level, kLoudest) * norm / (s_->expVLC ? 0.02 : 0.04));
       for (; i < end; i++) lines[i] = draw() * ex[i] * scale;
     } else {
       // A band of a single line takes the envelope of the next.

@@ -94,6 +94,50 @@ TEST_F(Wma, UnitsWithoutTheEndOfAFrame) {
     EXPECT_EQ(is((*decoder)->decodeUnit(Bytes(60000), pcm), errDamaged), i == 4) << i;
 }
 
+// A channel that was silent while the other one got a new envelope has lost its own: only how
+// high it was counts then.
+TEST_F(Wma, OldEnvelopesAreFlat) {
+  const WaveFormat wf = standardFormat(2, 8000, 2, 128000, kBands | kVariable | kMostSizes);
+  const size_t bands = (*newSetup(wf))->bands[1].bandW.size();
+  auto put = [](base::HighBitWriter& w, const CodeTable& table, int symbol, size_t times = 1) {
+    for (; times > 0; times--) w.put(table.codes[symbol], table.bits[symbol]);
+  };
+  const CoefTable& coefs = coefTables[4];
+  auto play = [&](int step, bool renewed) {
+    base::HighBitWriter first, second;
+    auto start = [&](base::HighBitWriter& w, bool all, int coded, bool fresh) {
+      w.put(0b010101, all ? 6 : 2);  // sizes
+      w.put(coded, 3);
+      if (coded == 0) return;
+      w.put(80, 7);
+      w.put(fresh, 1);
+    };
+    start(first, true, 0b011, true);
+    put(first, scaleTable, 60, bands);
+    put(first, scaleTable, 60);
+    put(first, scaleTable, 60 - step);
+    put(first, scaleTable, 60, bands - 2);
+    put(first, coefs, 1, 2);
+    start(first, false, renewed ? 0b010 : 0, true);
+    if (renewed) put(first, scaleTable, 60, bands);
+    if (renewed) put(first, coefs, 1);
+
+    start(second, true, 0b001, false);
+    for (int i = 0; i < 200; i++) {
+      put(second, coefs, 2);
+      second.put(i % 3 == 0, 1);
+    }
+    put(second, coefs, 1);
+    start(second, false, 0, false);
+    return heard(asfFile(wf, {first.take(), second.take()}));
+  };
+  const std::vector<float> flat = play(0, true);
+  EXPECT_GT(*std::ranges::max_element(flat), 0.01f);
+  EXPECT_EQ(play(10, true), flat);
+  EXPECT_NE(play(10, false), flat);
+  EXPECT_EQ(play(0, false), flat);
+}
+
 // Damage that gets behind the packets, in streams of any kind.
 TEST_F(Wma, DamagedUnitsInGoodPackets) {
   const char* seconds = getenv("DAMAGE_SECONDS");
