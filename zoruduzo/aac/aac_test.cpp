@@ -31,6 +31,7 @@ TEST(AAC, ReadsWhatOthersWrite) {
     testdata::CheckReading(format, name);
     testdata::CheckDamage(format, name);
   }
+  testdata::CheckSamples("aac", "he.aac", 1e-5);
   // The record of MP4 files serves both codecs.
   testdata::CheckSamples("m4a", "s16.m4a");
 }

@@ -75,6 +75,7 @@ NEAR = {
     "stereo.mp2": "$ffmpeg -i $attacks -t 0.1 -ar 16000 -c:a mp2 -b:a 64k $out",
     "stereo.m4a": "$ffmpeg -i $attacks -t 0.256 -c:a aac -aac_pns 0 -b:a 48k $out",
     "surround.aac": "$ffmpeg -i $surround -c:a aac -aac_pns 0 $out",
+    "he.aac": "$ffmpeg -i $attacks -t 0.25 -c:a aac -aac_pns 0 -b:a 32k $core && $heaac $core $out",
     "stereo.ogg": "$ffmpeg -i $attacks -t 0.08 -ar 32000 -c:a libvorbis -q:a 0 -page_duration 5000 $out",
     "surround.ogg": "$ffmpeg -i $surround -c:a libvorbis -q:a 0 -page_duration 5000 $out",
     "celt.opus": "$ffmpeg -i $tone -t 0.03 -ar 48000 -c:a libopus -application lowdelay -frame_duration 5 -b:a 64k $out",
@@ -107,7 +108,8 @@ def main():
         hashes = dict(line.split() for line in (HERE / "samples.txt").read_text().splitlines())
 
     with tempfile.TemporaryDirectory() as work:
-        env = os.environ | {"ffmpeg": FFMPEG}
+        heaac = HERE.parent.parent / "build/release/bench/heaac"
+        env = os.environ | {"ffmpeg": FFMPEG, "heaac": os.environ.get("heaac", str(heaac)), "core": f"{work}/core.aac"}
         for sound, effects in SOUNDS.items():
             env[sound] = env["out"] = f"{work}/{sound}.wav"
             subprocess.run(f"sox -R -n -r 8000 -b 24 {effects}", shell=True, check=True, env=env)
