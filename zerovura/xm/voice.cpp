@@ -132,9 +132,8 @@ void Voice::wrap() {
 // How many frames there are up to the end.
 int64_t Voice::chunk(int64_t frames) const {
   if (!sFrq) return std::min<int64_t>(frames, 65535);
-  const auto left = uint32_t(std::min<int64_t>(sLen - sPos - 1, 65535));
-  const uint32_t n = (left << 16 | (65535 - (sPosDec >> 16))) / sFrq + 1;
-  return std::min<int64_t>(n, frames);
+  const int64_t left = std::min<int64_t>(sLen - sPos - 1, 65535);
+  return std::min((left << 16 | (65535 - (sPosDec >> 16))) / sFrq + 1, frames);
 }
 
 uint32_t Voice::render(int32_t* out, int64_t frames, uint32_t fraction, bool ramp) {

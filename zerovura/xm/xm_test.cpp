@@ -198,6 +198,19 @@ TEST(XM, LoopsSamples) {
   EXPECT_EQ(sound.cut(1.03, 2).peak(0), 0);
 }
 
+TEST(XM, GoesThroughLongSamplesAtTheSlowestStep) {
+  // Slides far down from no note at all; the note that follows has no pitch of its own.
+  Song song{.typ = 0, .relative = -49, .claimed = 70'000};
+  for (int row = 0; row < 6; row++) song.cells.push_back({row, 0, {0, 0, 0, 2, 255}});
+  song.cells.push_back({6, 0, {0, 0, 0, 2, 7}});
+  song.cells.push_back({7, 0, kC4});
+  auto music = song.open();
+  Player player(static_cast<const Module&>(**music), 44100);
+  for (int tick = 0; tick < 7 * 6 + 1; tick++) player.tick();
+  ASSERT_EQ(player.voice(0).sFrq, 1);
+  EXPECT_EQ(music::Play(music, 1).seconds(), 1);
+}
+
 TEST(XM, MeasuresItsSongs) {
   const struct {
     Song song;
