@@ -146,6 +146,10 @@ TEST(MIDI, RefusesWhatCantBeMIDI) {
   EXPECT_EQ(text(smf(0, 96, one).at(0).text("X")), "not a Standard MIDI File: no MThd header");
 }
 
+TEST(MIDI, OpensManySongsQuickly) {
+  EXPECT_EQ((*open(smf(2, 96, std::vector<TestTrack>(300'000))))->info().Songs.size(), 300'000);
+}
+
 TEST(RMI, ReadsItsTexts) {
   const auto song = smf(0, 96, {{{{0, meta(3, "track")}, {0, meta(1, "text")}}}}).file();
   auto rmi = [&](const std::string& name) {

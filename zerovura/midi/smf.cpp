@@ -131,10 +131,12 @@ Result<File> Parse(Bytes data, music::Data bytes) {
 }
 
 Sequence File::Song(int64_t n) const {
+  const int64_t count = std::ssize(Tracks);
+  const int64_t from = Format == 2 ? std::clamp<int64_t>(n, 0, count) : 0;
+  const int64_t to = Format == 2 ? std::clamp<int64_t>(n + 1, 0, count) : count;
   std::vector<const Event*> order;
-  for (int64_t i = 0; i < std::ssize(Tracks); i++)
-    if (Format != 2 || i == n)
-      for (const Event& e : Tracks[i].Events) order.push_back(&e);
+  for (int64_t i = from; i < to; i++)
+    for (const Event& e : Tracks[i].Events) order.push_back(&e);
   if (Format != 2) std::ranges::stable_sort(order, {}, &Event::Tick);
 
   const bool smpte = Division & 0x8000;
