@@ -105,6 +105,31 @@ TEST(DLS, Articulations) {
   EXPECT_EQ(second.Mods[0].Dest, genFilterFc);
 }
 
+// A packed file of a few KB can hold as many.
+TEST(DLS, ReadsManyWavesQuickly) {
+  constexpr int kCount = 60'000;
+  const Bytes none = wave({}, {});
+  Bytes waves;
+  for (int i = 0; i < kCount; i++) waves.insert(waves.end(), none.begin(), none.end());
+  EXPECT_TRUE(LoadDLS(dls(instrument(0, 0, region({kCount - 1})), waves)));
+
+  // Each of these lists holds all that stand behind it, which is too much to look at.
+  music::FileWriter nested, table;
+  table.le<uint32_t>(8).le<uint32_t>(kCount);
+  for (int i = 0; i < kCount; i++) {
+    table.le<uint32_t>(nested.position());
+    nested.text("LIST")
+        .le<uint32_t>(1 << 30)
+        .text("wavejunk")
+        .le<uint32_t>(i + 1 < kCount ? 12 : 0);
+  }
+  nested.bytes(std::span(none).subspan(12));
+  for (int i : {0, kCount / 2})
+    EXPECT_EQ(
+        bool(LoadDLS(dls(instrument(0, 0, region({i})), nested.raw(), chunk("ptbl", table.raw())))),
+        i == 0);
+}
+
 TEST(DLS, Conditions) {
   const Bytes gm = {0x24, 0x2F, 0x8F, 0x17, 0x64, 0xC3, 0xD1, 0x11,
                     0xA7, 0x60, 0x00, 0x00, 0xF8, 0x75, 0xAC, 0x12};

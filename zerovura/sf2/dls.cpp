@@ -344,6 +344,7 @@ class Loader {
 
   std::shared_ptr<Bank> bank_ = std::make_shared<Bank>();
   size_t spare_ = 0;                               // frames that it may still get
+  size_t unread_ = 0;                              // bytes of waves that are still looked at
   std::map<uint32_t, std::optional<Wave>> waves_;  // by their place in the pool
   std::vector<const std::optional<Wave>*> pool_;   // as regions count them
 };
@@ -371,7 +372,6 @@ base::Result<std::optional<Wave>> Loader::dlsWave(Bytes list) {
   std::vector<int16_t>& data = bank_->data;
   wave.start = std::ssize(data);
   wave.n = int64_t(size);
-  data.reserve(std::max(data.capacity(), data.size() + size + kGap));
   for (size_t i = 0; i < size; i++)
     data.push_back(int16_t(bits == 8 ? (frames[i] - 128) * 256 : le<uint16_t>(&frames[2 * i])));
   data.resize(data.size() + kGap);
@@ -390,7 +390,7 @@ base::Err Loader::dlsWaves(Bytes pool, Bytes table) {
     for (const Chunk& c : chunks(pool))
       offsets.push_back(uint32_t(c.body.data() - 8 - pool.data()));
   }
-  // Any number of cues may name one wave.
+  // Any number of cues may name one wave, or waves that overlap.
   for (size_t i = 0; i < offsets.size(); i++) {
     auto [slot, isnew] = waves_.try_emplace(offsets[i]);
     pool_.push_back(&slot->second);
@@ -398,7 +398,8 @@ base::Err Loader::dlsWaves(Bytes pool, Bytes table) {
     const Bytes rest = pool.subspan(offsets[i]);
     const size_t size = std::min<size_t>(le<uint32_t>(&rest[4]), rest.size() - 8);
     const Chunk chunk{base::textof(rest.first(4)), rest.subspan(8, size)};
-    if (!chunk.list("wave")) continue;
+    if (!chunk.list("wave") || size > unread_) continue;
+    unread_ -= size;
     auto wave = dlsWave(chunk.items());
     if (!wave) return base::errorf("wave {} of the DLS bank: {}", i, wave.err().text());
     slot->second = *wave;
@@ -491,6 +492,7 @@ base::Result<std::shared_ptr<const Bank>> Loader::load(Bytes file) {
   const uint64_t end = std::max<uint64_t>(uint64_t(le<uint32_t>(&file[4])) + 8, 12);
   file = file.first(std::min<uint64_t>(end, file.size()));
   spare_ = file.size();
+  unread_ = 4 * file.size();
   bank_->Version = "DLS";
 
   std::optional<Bytes> instruments, pool;
