@@ -80,7 +80,7 @@ void Chorus::process(const Block& in, Block& l, Block& r) {
       const double height = circle.imag() * kTaps[k][0] + circle.real() * kTaps[k][1];
       double at = double(i_) - (0.012 + 0.004 * (height + 1)) * rate_;
       if (at < 0) at += double(buf_.size());
-      const auto j = size_t(at);
+      const size_t j = std::min(size_t(at), buf_.size() - 1);  // the sum may have been rounded up
       const auto part = float(at - double(j));
       const size_t next = j + 1 < buf_.size() ? j + 1 : 0;
       taps[k] = (1 - part) * buf_[j] + part * buf_[next];

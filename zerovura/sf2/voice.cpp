@@ -373,6 +373,12 @@ void Voice::filter(int count) {
   h1_ = std::abs(h1) < 1e-20 ? 0 : h1;
   h2_ = h2;
   amp_ = amp;
+  // A cutoff that swings quickly, with much resonance, rocks it up without an end. The room
+  // would keep such a sound for ever.
+  if (!(std::abs(h1) + std::abs(h2) < 1e12)) {
+    buf.fill(0);
+    done_ = true;
+  }
 }
 
 }  // namespace zerovura::sf2
