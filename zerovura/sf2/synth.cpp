@@ -237,11 +237,16 @@ void Synth::noteOn(Channel& ch, int key, int velocity) {
   if (!ch.preset) return;
   group_++;
   const Note note{.key = key, .vel = velocity};
+  size_t begun = 0;
   for (const Zone& outer : ch.preset->Zones) {
     if (!outer.plays(key, velocity) || !outer.Instrument) continue;
-    for (const Zone& inner : outer.Instrument->Zones)
-      if (inner.plays(key, velocity) && inner.Sample && !(inner.Sample->Type & Sample::kROM))
-        start(ch, note, *ch.preset, outer, inner);
+    for (const Zone& inner : outer.Instrument->Zones) {
+      if (!inner.plays(key, velocity) || !inner.Sample || inner.Sample->Type & Sample::kROM)
+        continue;
+      if (begun == Polyphony) break;
+      begun++;
+      start(ch, note, *ch.preset, outer, inner);
+    }
   }
   // A closed hi-hat ends an open one.
   for (const VoicePtr& voice : voices_) {

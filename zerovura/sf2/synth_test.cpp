@@ -212,6 +212,32 @@ TEST(SF2, FilterAndLFO) {
   EXPECT_NEAR(bent.cut(0.73, 0.77).pitch(0), 441 * std::exp2(-0.99 * 0.96), 5);
 }
 
+// A quick wave on the cutoff of a filter with much resonance.
+TEST(SF2, EndsVoicesWhoseFilterOverflows) {
+  Player player(dls(instrument(0, 0,
+                               region({.more = art({{0, 0, 0x501, 960},
+                                                    {0, 0, 0x500, 3000},
+                                                    {0, 0, 0x104, 4500},
+                                                    {1, 0, 0x500, 3000},
+                                                    {0, 0, 0x81, 1000}})})),
+                    sine441()));
+  player.send({{0x90, 69, 127}});
+  for (const auto& side : player.play(4).sides)
+    EXPECT_TRUE(std::ranges::all_of(side, [](float x) { return std::isfinite(x); }));
+  EXPECT_EQ(player.synth.sounding(), 0);
+}
+
+// A bank may have any number of regions for one key. The first ones here are short.
+TEST(SF2, ANoteStartsNoMoreVoicesThanCanSound) {
+  Bytes regions;
+  for (size_t i = 0; i < 2 * Synth::Polyphony; i++)
+    regions = join({regions, i < Synth::Polyphony ? region({.more = wsmp(69)}) : region({})});
+  Player player(dls(instrument(0, 0, regions), sine441()));
+  player.send({{0x90, 69, 127}});
+  EXPECT_EQ(player.synth.sounding(), Synth::Polyphony);
+  EXPECT_EQ(player.after(0.1), 0);
+}
+
 TEST(SF2, ReverbAndChorus) {
   for (auto [reverb, chorus] : {std::pair{true, false}, {false, true}}) {
     Player player(sinebank());
