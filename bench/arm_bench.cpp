@@ -1,4 +1,5 @@
 // The ARM emulator beside qemu-arm: both run the same program in the same iteration.
+// Those called "plain" are built as any program is, with -O2 and nothing else.
 //
 // Each row gives the milliseconds of both and their ratio, below 1 where ours is
 // faster. qemu-arm's own start, measured by a run without work, is taken off. The
@@ -13,6 +14,8 @@
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 #include "base/process.h"
 #include "pkg/arm/cpu.h"
@@ -24,11 +27,31 @@ struct Kernel {
   const char* name;
   int repeats;
 };
-// In the order of the program's table.
-constexpr Kernel kernels[] = {
-    {"integer/sort", 400},    {"integer/crc", 4000},    {"integer/hash", 2000},
-    {"integer/search", 4000}, {"integer/unpack", 4000}, {"float/matrix", 400},
-    {"float/filter", 1000},   {"float/fractal", 300},   {"calls", 600}};
+struct Program {
+  std::string path;
+  std::vector<Kernel> kernels;  // in the order of its own table
+};
+const Program programs[] = {{ARM_PROGRAMS "kernels.elf",
+                             {{"integer/sort", 400},
+                              {"integer/crc", 4000},
+                              {"integer/hash", 2000},
+                              {"integer/search", 4000},
+                              {"integer/unpack", 4000},
+                              {"float/matrix", 400},
+                              {"float/filter", 1000},
+                              {"float/fractal", 300},
+                              {"calls", 600}}},
+                            {ARM_PROGRAMS "programs.elf",
+                             {{"plain/copy", 10000},
+                              {"plain/search", 4000},
+                              {"plain/switch", 1000},
+                              {"plain/jumps", 1000},
+                              {"plain/sort", 600},
+                              {"plain/table", 2000},
+                              {"plain/lz", 1200},
+                              {"plain/wide", 6000},
+                              {"plain/softfloat", 12000},
+                              {"plain/all", 300}}}};
 
 // Processor time of this process and the children it has waited for: others may be busy.
 double milliseconds(const auto& work) {
@@ -47,9 +70,8 @@ double milliseconds(const auto& work) {
   return used() - start;
 }
 
-uint32_t qemu(const std::string& kernel, const std::string& repeats) {
-  auto program =
-      base::Process::start({"qemu-arm", "-cpu", "cortex-a15", ARM_PROGRAM, kernel, repeats});
+uint32_t qemu(const std::string& path, const std::string& kernel, const std::string& repeats) {
+  auto program = base::Process::start({"qemu-arm", "-cpu", "cortex-a15", path, kernel, repeats});
   uint32_t result = 0;
   if (!program || read((*program)->out, &result, 4) != 4)
     throw std::runtime_error("qemu-arm does not run: install qemu-user");
@@ -57,7 +79,7 @@ uint32_t qemu(const std::string& kernel, const std::string& repeats) {
   return result;
 }
 
-std::shared_ptr<arm::Mem> load(const char* path) {
+std::shared_ptr<arm::Mem> load(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   std::string bytes(std::istreambuf_iterator<char>(file), {});
   auto header = reinterpret_cast<const Elf32_Ehdr*>(bytes.data());
@@ -85,10 +107,11 @@ double footprint(const arm::Engine& e) {
   return double(kept) / double(ran);
 }
 
-uint32_t ours(const std::string& kernel, const std::string& repeats, double* memory) {
+uint32_t ours(const std::string& path, const std::string& kernel, const std::string& repeats,
+              double* memory) {
   constexpr uint32_t Stack = 0x3F800000, Size = 0x800000, Entry = 0x10000;
   arm::CPU cpu;
-  cpu.Mem = load(ARM_PROGRAM);
+  cpu.Mem = load(path);
   cpu.Mem->Add(std::make_shared<arm::Seg>(arm::Seg{"stack", Stack, arm::Buffer(Size)}));
   uint32_t sp = Stack + Size - 64, result = 0;
   std::ranges::copy(kernel, cpu.Mem->Bytes(sp + 32, 1, true)->begin());
@@ -107,14 +130,16 @@ uint32_t ours(const std::string& kernel, const std::string& repeats, double* mem
   return result;
 }
 
-void beside(benchmark::State& state, const Kernel& kernel) {
-  std::string letter(1, char('a' + (&kernel - kernels))), repeats = std::to_string(kernel.repeats);
+void beside(benchmark::State& state, const Program& program, const Kernel& kernel) {
+  const std::string& path = program.path;
+  std::string letter(1, char('a' + (&kernel - program.kernels.data()))),
+      repeats = std::to_string(kernel.repeats);
   double mine = 0, theirs = 0, memory = 0;
   for (auto _ : state) {
     uint32_t a = 0, b = 0;
-    mine += milliseconds([&] { a = ours(letter, repeats, &memory); });
-    theirs +=
-        milliseconds([&] { b = qemu(letter, repeats); }) - milliseconds([&] { qemu(letter, "0"); });
+    mine += milliseconds([&] { a = ours(path, letter, repeats, &memory); });
+    theirs += milliseconds([&] { b = qemu(path, letter, repeats); }) -
+              milliseconds([&] { qemu(path, letter, "0"); });
     if (a != b) return state.SkipWithError("results differ");
   }
   state.counters["ours_ms"] = mine / double(state.iterations());
@@ -126,10 +151,12 @@ void beside(benchmark::State& state, const Kernel& kernel) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  for (const Kernel& kernel : kernels)
-    benchmark::RegisterBenchmark(kernel.name, [&](benchmark::State& s) { beside(s, kernel); })
-        ->Iterations(3)
-        ->Unit(benchmark::kMillisecond);
+  for (const Program& program : programs)
+    for (const Kernel& kernel : program.kernels)
+      benchmark::RegisterBenchmark(kernel.name,
+                                   [&](benchmark::State& s) { beside(s, program, kernel); })
+          ->Iterations(3)
+          ->Unit(benchmark::kMillisecond);
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
 }

@@ -9,7 +9,7 @@ _start:
  mov r4, #10
 1: ldrb r3, [r2], #1
  subs r3, r3, #'0'
- mlage r1, r1, r4, r3
+ mlage r1, r4, r1, r3
  bge 1b
  bl run
  push {r0}

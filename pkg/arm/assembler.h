@@ -52,6 +52,17 @@ class Assembler {
   }
   void lea(Host to, Place address) { modrm(0x8D, to, address); }
 
+  // An address in the code, and that of such an instruction.
+  void leaCode(Host to, const uint8_t* code) {
+    byte(0x48 | to >> 3 << 2), byte(0x8D), byte((to & 7) << 3 | 5);
+    u32(uint32_t(code - p - 4));
+  }
+  static const uint8_t* target(const uint8_t* lea) {
+    int32_t distance;
+    std::memcpy(&distance, lea + 3, 4);
+    return lea + 7 + distance;
+  }
+
   void mov64(Host to, Place from) { modrm(0x8B, to, from, Wide); }
   void mov64(Host to, Host from) { mov64(to, Place{from}); }
   void mov64(Host to, uint64_t imm) {
@@ -71,7 +82,11 @@ class Assembler {
     modrm(0xC1, op, {reg}, wide ? Wide : None);
     byte(n);
   }
-  void shiftCl(ShiftOp op, Host reg) { modrm(0xD3, op, {reg}); }
+  void shiftCl(ShiftOp op, Host reg, bool wide = false) {
+    modrm(0xD3, op, {reg}, wide ? Wide : None);
+  }
+  void rotateCarry(Host reg) { modrm(0xD1, 3, {reg}); }                          // right by one
+  void testBit(Host reg, int n) { modrm(0xBA, 4, {reg}, Two | Wide), byte(n); }  // to the carry
   void test(Host a, Host b) { modrm(0x85, a, {b}); }
   void set(Cc cc, Place to) { modrm(0x90 | cc, 0, to, Two | Byte); }
   void complement() { byte(0xF5); }  // of the carry
@@ -121,6 +136,11 @@ class Assembler {
     std::memcpy(from - 4, &distance, 4);
   }
   void land(uint8_t* from) { land(from, p); }
+  // Turns the call before `from` into a jump.
+  static void becomeJump(uint8_t* from, const uint8_t* to) {
+    from[-5] = 0xE9;
+    land(from, to);
+  }
   void jumpTo(Place to) { modrm(0xFF, 4, to); }
   void call(const uint8_t* to) { byte(0xE8), u32(uint32_t(to - p - 4)); }
   void ret() { byte(0xC3); }

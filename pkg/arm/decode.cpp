@@ -158,11 +158,14 @@ void extraLoadStore(dop& d, bool r15) {
   }
 }
 
-void registers(dop& d) {
+void registers(dop& d, uint32_t at) {
   constexpr uint8_t pc = 15 * 4;
   uint32_t w = d.w;
   bool r15 = d.rd == pc || d.rn == pc || d.rm == pc, setflags = bit(w, 20);
-  if ((w & 0x0F0000F0) == 0x00000090) {
+  if ((w & 0x0FFF0FFF) == 0x01A0000F && d.rd != pc) {  // MOV Rd, pc
+    d.imm = at + 8;
+    d.g = Const;
+  } else if ((w & 0x0F0000F0) == 0x00000090) {
     if (setflags || r15 || d.rs == pc) return;
     switch (bits(w, 21, 3)) {
       case 0: d.g = Mul; break;
@@ -282,7 +285,7 @@ void decode(dop& d, uint32_t w, uint32_t pc, Seg* text) {
   d.rs = uint8_t(4 * bits(w, 8, 4));
   d.sh = uint8_t(bits(w, 7, 5));
   switch (bits(w, 25, 3)) {
-    case 0: return registers(d);
+    case 0: return registers(d, pc);
     case 1: return immediate(d, pc, text);
     case 2: return immediateOffset(d, pc, text);
     case 3: return registerOffset(d);

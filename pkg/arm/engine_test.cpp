@@ -19,12 +19,15 @@ struct Form {
   bool memory = false;  // Rn is one of the pointers
 };
 // The plain forms, which make hot loops, come first.
-constexpr size_t Plain = 12;
+constexpr size_t Plain = 20;
 constexpr Form forms[] = {
     {0x02000000, 0x01DF7FFF},       {0x00000000, 0x01FF7FEF},       {0x00000000, 0x01FF700F},
     {0x00000010, 0x01EF7F6F},       {0x00000090, 0x00277F0F},       {0x04000000, 0x01D070FF, true},
     {0x05000000, 0x00F070FF, true}, {0x07800000, 0x0050F183, true}, {0x01C000B0, 0x001070FF, true},
     {0x01D000D0, 0x002070FF, true}, {0x07A00050, 0x005F7F8F},       {0x07C00010, 0x001F7F8F},
+    {0x05600000, 0x009070FF, true}, {0x016000B0, 0x009070FF, true}, {0x017000D0, 0x008070FF, true},
+    {0x06000000, 0x01F071A3, true}, {0x00100010, 0x01EF7F6F},       {0x00A00090, 0x00577F0F},
+    {0x016F0F10, 0x0000700F},       {0x06800070, 0x007F7C0F},
     {0x00000090, 0x00FFFF0F},       {0x01000080, 0x006FFF6F},       {0x01000090, 0x00F0F00F, true},
     {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true},
     {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true}, {0x08000000, 0x00B000FF, true},
@@ -42,8 +45,15 @@ class Programs {
     for (size_t i = 0; i < code.size(); i++)
       do code[i] = instruction(i, code.size(), plain);
       while (undefined(code[i]) && word() % 80000);
-    // A loop, which starts by setting the pointers.
-    const uint32_t start[] = {0xE3A09989, 0xE2498A02, 0xE288A001};
+    // Jumps through a table, whose one entry that counts is seven words on.
+    for (size_t i = 0; i + 7 < code.size(); i++)
+      if (word() % 32 == 0) {
+        code[i] = 0x079FF10B | (word() % 2 ? 14 : word() % 15) << 28;
+        code[i + 6] = Text + 4 * uint32_t(word() % code.size());
+        i += 6;
+      }
+    // A loop, which starts by setting the pointers and where to return to.
+    const uint32_t start[] = {0xE3A09989, 0xE2498A02, 0xE288A001, 0xE1A0E00F};
     std::ranges::copy(start, code.begin());
     code.back() = branch(0x0A, 14, code.size() - 1, 0);
     return code;
@@ -66,6 +76,10 @@ class Programs {
 
   uint32_t instruction(size_t i, size_t n, bool plain) {
     uint32_t cond = word() % 4 ? 14 : word() % 15;
+    if (word() % 64 == 0) {  // returns, and what comes before calls through pointers
+      const uint32_t jumps[] = {0x012FFF1E, 0x01A0F00E, 0x01A0E00F, 0x01A0E00F};
+      return cond << 28 | jumps[word() % std::size(jumps)];
+    }
     if (word() % 16 == 0) {  // a branch, mostly a short one
       size_t to = word() % 64 ? i + 1 + word() % 8 : word() % n;
       return branch(word() % 8 ? 0x0A : 0x0B, cond, i, to < n ? to : 0);

@@ -221,17 +221,10 @@ void vstore(GADGET_ARGS) {
   return next(PASS);
 }
 
-// The slot of an address in the code, or null.
-INLINE gslot* target(const Threaded* t, uint32_t pc) {
-  uint32_t i = (pc - t->base) / 4;
-  gpage* page = i < t->words ? t->pages[i / PageWords].get() : nullptr;
-  return page ? &(*page)[i % PageWords] : nullptr;
-}
-
 void popPC(GADGET_ARGS) {
   uint32_t x = R(c, s->rn);
   const uint8_t* p = find(s, t, x, 4);
-  gslot* to = p ? target(t, base::le<uint32_t>(p) & ~3u) : nullptr;
+  gslot* to = p ? t->find(base::le<uint32_t>(p) & ~3u) : nullptr;
   if (!to) [[unlikely]]
     return leave(PASS);
   R(c, s->rn) = x + s->imm;
@@ -240,7 +233,7 @@ void popPC(GADGET_ARGS) {
 }
 
 void addPC(GADGET_ARGS) {
-  gslot* to = target(t, (R(c, s->rn) + s->imm) & ~3u);
+  gslot* to = t->find((R(c, s->rn) + s->imm) & ~3u);
   if (!to) [[unlikely]]
     return leave(PASS);
   s = to;
@@ -362,15 +355,19 @@ constexpr Table table() {
 constinit const Table gaddr = table();
 
 void single(GADGET_ARGS) {
-  s = target(t, uint32_t(reinterpret_cast<uintptr_t>(s)));
+  s = t->find(uint32_t(reinterpret_cast<uintptr_t>(s)));
   if (s->cmask >> nzcv & 1) return gaddr[s->gidx](PASS);
   return next(PASS);
 }
 
 void resume(GADGET_ARGS) {
   uint32_t pc = uint32_t(reinterpret_cast<uintptr_t>(s));
-  s = target(t, pc);
-  if (s) return enter(c, s, budget + 1, nzcv, t);  // the branch has been counted
+  s = t->find(pc);
+  if (s) {
+    t->native.connect(*s);
+    return enter(c, s, budget + 1, nzcv, t);  // the branch has been counted
+  }
+  t->native.left = nullptr;
   t->reason = gstate::Away;
   t->pc = pc;
   t->budget = budget;

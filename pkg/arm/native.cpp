@@ -1,11 +1,13 @@
 // The code of one CPU lies in one stretch of address space, so that all of it is within
-// reach of near jumps. Pieces are only added; all go at once.
+// reach of near jumps. Pieces are only added; all go at once. It begins with the routines
+// that the pieces share.
 
 #include "pkg/arm/native.h"
 
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "pkg/arm/engine.h"
 #include "pkg/arm/piece.h"
@@ -60,34 +62,56 @@ Native::Native() {
   compares[0x47] = 3;  // unordered
 }
 
-void Native::open(const Threaded& t) {
-  void* p = mmap(nullptr, Room, PROT_READ | PROT_WRITE | PROT_EXEC,
+void Native::open(CPU& c, const Threaded& t) {
+  void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE | PROT_EXEC,
                  MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (p == MAP_FAILED) return;
   code_ = static_cast<uint8_t*>(p);
+  mapped_ = room;
   Assembler a(code_);
   auto state = reinterpret_cast<const char*>(&t), windows = reinterpret_cast<const char*>(windows_);
   for (bool load : {false, true}) {
-    locate_[load] = a.p;
+    routines_.locate[load] = a.p;
     size_t limit = load ? offsetof(Window, load) : offsetof(Window, store);
     emitLocate(a, size_t(windows - state), limit);
   }
-  used_ = size_t(a.p - code_);
+  Piece ways(c, t, a.p, routines_);
+  ways.emitWays(routines_);
+  used_ = size_t(ways.end() - code_);
 }
 
-void Native::compile(CPU& c, const Threaded& t, gslot* from) {
-  if (!code_) open(t);
-  if (!code_ || used_ + MaxBytes > Room) return;  // the gadgets do without
-  Piece piece(c, t, *c.engine->code.seg, code_ + used_, locate_);
+void Native::compile(CPU& c, Threaded& t, gslot* from) {
+  if (code(*from)) return;
+  if (code_ && used_ + MaxBytes > mapped_) t.dropnative();
+  if (!code_) open(c, t);
+  if (!code_) return;  // the gadgets do without
+  Piece piece(c, t, code_ + used_, routines_);
   if (!piece.collect(from)) return;
   piece.emit();
   used_ = size_t(piece.end() - code_);
 }
 
 void Native::clear() {
-  if (code_) munmap(code_, Room);
+  if (!code_) return;
+  munmap(code_, mapped_);
   code_ = nullptr;
   used_ = 0;
+  std::ranges::fill(landings, Landing{});
+}
+
+const uint8_t* Native::code(const gslot& s) const {
+  auto way = reinterpret_cast<const uint8_t*>(s.g);
+  return way >= code_ && way < code_ + used_ ? Assembler::target(way) : nullptr;
+}
+
+void Native::connect(const gslot& s) {
+  uint8_t* from = std::exchange(left, nullptr);
+  const uint8_t* to = code(s);
+  if (!to) return;
+  if (from)
+    Assembler::becomeJump(from, to);
+  else
+    landings[s.pc / 4 % Landings] = {s.pc, to};
 }
 
 void Native::segment(size_t i, const gseg& at, bool writable) {

@@ -5,6 +5,10 @@
 // in host registers; the slots where it is entered lead there in place of a gadget.
 // A piece follows the gadgets' rules: the same arguments, the budget counted exactly,
 // and before anything that it cannot finish it leaves to the instruction's own gadget.
+//
+// All pieces keep the guest's registers in the same places, so one jumps into another
+// as it is. A jump to where no code was yet leaves through `resume`, which connects it
+// once there is some.
 #pragma once
 
 #include <cstddef>
@@ -26,11 +30,18 @@ class Native {
   Native& operator=(const Native&) = delete;
   ~Native() { clear(); }
 
-  // Compiles what is reached from a slot, unless that does not pay.
-  void compile(CPU& c, const Threaded& t, gslot* from);
+  // Compiles what is reached from a slot, unless that does not pay. When there is no more
+  // room, all code goes and what is hot then is compiled anew.
+  void compile(CPU& c, Threaded& t, gslot* from);
 
   // Drops all code. No slot may lead to it any more.
   void clear();
+
+  // The code that a slot leads to, or null.
+  const uint8_t* code(const gslot& s) const;
+
+  // Connects the jump that has just left compiled code with the code at its target.
+  void connect(const gslot& s);
 
   // Says where the memory's segment i is during this run.
   void segment(size_t i, const gseg& at, bool writable);
@@ -48,15 +59,34 @@ class Native {
   };
   const Window& window(size_t i) const { return windows_[i < 15 ? i : 15]; }
 
- private:
-  void open(const Threaded& t);
+  // Where computed jumps have gone, by the lowest bits of the address.
+  struct Landing {
+    uint64_t pc = 1;  // none
+    const uint8_t* code = nullptr;
+  };
+  static constexpr uint32_t Landings = 512;
+  Landing landings[Landings];
 
-  static constexpr size_t Room = 16 << 20;  // address space; pages come when used
+  uint8_t* left = nullptr;  // after the call by which a jump left that can be connected
+
+  // Routines that all pieces share.
+  struct Routines {
+    const uint8_t* locate[2];  // find an address to store to, to load from
+    const uint8_t* in;         // from a gadget to the code at rax
+    const uint8_t* resume;     // to the gadgets: go on at the guest address in rax,
+    const uint8_t* connect;    // the same, called by a jump that can be connected,
+    const uint8_t* single;     // and the instruction there by its own gadget
+  };
+
+  size_t room = 16 << 20;  // address space; pages come when used
+
+ private:
+  void open(CPU& c, const Threaded& t);
 
   uint8_t* code_ = nullptr;
-  size_t used_ = 0;
-  const uint8_t* locate_[2] = {};  // routines that find an address to store to, to load from
-  Window windows_[16] = {};        // the last stays empty
+  size_t mapped_ = 0, used_ = 0;
+  Routines routines_ = {};
+  Window windows_[16] = {};  // the last stays empty
 };
 
 }  // namespace arm

@@ -1,12 +1,14 @@
 // The frame of a piece: which instructions belong to it, how control moves in it, and
 // the ways in and out.
 //
-// What leaves stores all registers and names an address. If that lies in another piece,
-// its slot enters it and loads them again.
+// A jump to a known address lands in the code there, in whatever piece that is. Where
+// there is none yet it calls `connect`, which stores the registers, goes on with the
+// gadgets, and turns the call into a jump when code has come there. A computed jump looks
+// for its target among those that were taken lately.
 
 #include "pkg/arm/piece.h"
 
-#include <algorithm>
+#include "pkg/arm/engine.h"
 
 namespace arm {
 
@@ -14,16 +16,24 @@ namespace {
 
 constexpr size_t MaxOps = 512;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
+constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 12, 14};
 
-// Whether an instruction only computes, on registers but the program counter, so that its
-// handler cannot throw.
-bool computes(uint32_t w) {
+// An instruction that only computes, on registers but the program counter, so that its
+// handler cannot throw; or a foreign one.
+Kind computing(uint32_t w) {
   uint32_t n = bits(w, 16, 4), t = bits(w, 12, 4), s = bits(w, 8, 4), m = bits(w, 0, 4);
-  if ((w & 0x0F0000F0) == 0x00000090) return n != 15 && t != 15 && s != 15 && m != 15;  // multiplies
-  if (bits(w, 25, 3) != 0 || (bit(w, 4) && bit(w, 7))) return false;
-  bool compares = bits(w, 23, 2) == 2;
-  if (compares && !bit(w, 20)) return (w & 0x0F900090) == 0x01000080 && n != 15 && t != 15 && s != 15 && m != 15;
-  return n != 15 && t != 15 && m != 15 && !(bit(w, 4) && s == 15);
+  bool plain = n != 15 && t != 15 && s != 15 && m != 15;
+  if ((w & 0x0FB000F0) == 0x00A00090 && n != t) return plain ? MulAdd : Foreign;  // UMLAL, SMLAL
+  if ((w & 0x0F0000F0) == 0x00000090) return plain ? Handled : Foreign;           // multiplies
+  if ((w & 0x0F8003F0) == 0x06800070)  // SXTB and the like
+    return t != 15 && m != 15 && bits(w, 20, 2) >= 2 ? Extend : Foreign;
+  if ((w & 0x0FBF0F70) == 0x06BF0F30) return t != 15 && m != 15 ? Handled : Foreign;  // REV, RBIT
+  if ((w & 0x0FD0F0F0) == 0x0710F010)
+    return n != 15 && s != 15 && m != 15 ? Handled : Foreign;  // divides
+  if (bits(w, 25, 3) != 0 || (bit(w, 4) && bit(w, 7))) return Foreign;
+  if (bits(w, 23, 2) == 2 && !bit(w, 20))  // multiplies of halfwords
+    return (w & 0x0F900090) == 0x01000080 && plain ? Handled : Foreign;
+  return n != 15 && t != 15 && m != 15 && !(bit(w, 4) && s == 15) ? Shifting : Foreign;
 }
 
 Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
@@ -65,10 +75,16 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   }
   if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
     return n != 15 && t != 15 && (bit(w, 8) || d.rm != 31 * 4) ? CorePair : Foreign;
-  return computes(w) ? Handled : Foreign;
+  return computing(w);
 }
 
 }  // namespace
+
+Piece::Piece(CPU& c, const Threaded& t, uint8_t* at, const Native::Routines& routines)
+    : cpu_(c), state_(t), a_(at), routines_(routines) {
+  for (int i = 0; i < 15; i++) places_[i] = field(&cpu_.R[i]);
+  for (size_t i = 0; i < std::size(hosts); i++) places_[guests[i]] = {hosts[i]};
+}
 
 // First pass
 
@@ -78,18 +94,24 @@ Piece::Head& Piece::head(gslot* s) {
   return h;
 }
 
+// The target of a jump, to be listed too.
+void Piece::follow(const Item& i, gslot* to) {
+  open_.push_back(to);
+  if (to->pc <= i.s->pc) head(to).loop = true;
+}
+
 // Lists instructions up to one that always branches, or to the end of what is known.
 void Piece::trace(gslot* s) {
   for (;; s++) {
     if (s->gidx == Jump) s = s->to;
     bool again = seen_.contains(s);
-    if (again || s->gidx <= Link || items_.size() >= MaxOps) {
+    if (again || s->gidx <= Link || state_.native.code(*s) || items_.size() >= MaxOps) {
       if (again) head(s);
       items_.push_back({s, Foreign, nullptr});
       return;
     }
     const dop& d = lookup(cpu_, s->pc);
-    Item item = {s, kind(s->gidx, d, s->pc, text_), &d};
+    Item item = {s, kind(s->gidx, d, s->pc, *cpu_.engine->code.seg), &d};
     items_.push_back(item);
     if (item.kind == Foreign) {
       foreign_++;
@@ -98,12 +120,11 @@ void Piece::trace(gslot* s) {
     }
     seen_.insert(s);
     if (item.kind == Branch) {
-      open_.push_back(s->to);
-      if (s->to->pc <= s->pc) head(s->to).loop = true;
+      follow(item, s->to);
       if (s->gidx == BL) open_.push_back(s + 1);
-      if (s->gidx < Bcond) return;
     }
-    if (item.jumps() && item.cond() == 14) return;
+    if (gslot* to = item.kind == LinkTo ? state_.find(s->imm) : nullptr) follow(item, to);
+    if (item.ends()) return;
   }
 }
 
@@ -113,6 +134,7 @@ bool Piece::collect(gslot* from) {
     gslot* s = open_.back();
     open_.pop_back();
     if (s->gidx == Jump) s = s->to;
+    if (s->gidx <= Link || state_.native.code(*s)) continue;
     head(s);
     if (!seen_.contains(s)) trace(s);
   }
@@ -126,22 +148,8 @@ uint32_t Piece::length(size_t i) const {
   for (uint32_t n = 0;; i++) {
     if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s->pc))) return n;
     n++;
-    if (items_[i].kind == Branch || (items_[i].jumps() && items_[i].cond() == 14)) return n;
+    if (items_[i].kind == Branch || items_[i].ends()) return n;
   }
-}
-
-void Piece::allocate() {
-  int uses[16] = {}, order[15];
-  for (auto& item : items_) {
-    if (item.kind == Foreign || (item.kind >= Float && item.kind <= Literal)) continue;
-    for (int offset : {item.s->rd, item.s->rn, item.s->rm}) uses[offset / 4 & 15]++;
-  }
-  for (int i = 0; i < 15; i++) {
-    order[i] = i;
-    places_[i] = field(&cpu_.R[i]);
-  }
-  std::stable_sort(order, order + 15, [&](int x, int y) { return uses[x] > uses[y]; });
-  for (size_t i = 0; i < std::size(hosts); i++) places_[order[i]] = {hosts[i]};
 }
 
 // A run: not begun if it is too long for the budget, or in a loop if someone waits.
@@ -159,10 +167,9 @@ void Piece::begin(size_t i, Head* head) {
 }
 
 void Piece::emit() {
-  allocate();
   for (size_t i = 0; i < items_.size(); i++) {
     if (items_[i].kind == Foreign) {
-      exits_.push_back({a_.jump(), items_[i].s->pc, 0, false});
+      if (i && !items_[i - 1].ends()) exits_.push_back({a_.jump(), items_[i].s->pc, false});
       left_ = 0;
       continue;
     }
@@ -233,13 +240,36 @@ void Piece::op(const Item& i) {
 void Piece::branch(const gslot& s) {
   if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
   uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
-  exits_.push_back({from, s.to->pc, 0, false});
+  exits_.push_back({from, s.to->pc, s.to->pc <= s.pc});
+}
+
+// A jump in the middle of a run gives back what the run has not done.
+void Piece::unspend() {
+  if (left_ > 1) a_.alu64(ADD, {Budget}, left_ - 1);
+}
+
+void Piece::go(const gslot& from, uint32_t to) {
+  unspend();
+  exits_.push_back({a_.jump(), to, to <= from.pc});
 }
 
 // Jumps to the guest address in rax.
 void Piece::go() {
+  using Landing = Native::Landing;
+  static_assert(sizeof(Landing) == 16);
+  unspend();
   a_.alu(AND, {rax}, ~3u);
-  exits_.push_back({a_.jump(), 0, left_ - 1, false});
+  a_.mov(rcx, {rax});
+  a_.alu(AND, {rcx}, 4 * (Native::Landings - 1));
+  Place landing = state(state_.native.landings);
+  landing.index = rcx;
+  landing.scale = 2;
+  a_.alu64(CMP, rax, landing);
+  Assembler::land(a_.jump(NE), routines_.resume);
+  a_.cmpByte(field(&cpu_.Pending), 0);
+  Assembler::land(a_.jump(NE), routines_.resume);
+  landing.offset += int32_t(offsetof(Landing, code));
+  a_.jumpTo(landing);
 }
 
 void Piece::exchange(const Item& i) {
@@ -258,47 +288,60 @@ void Piece::finish() {
       if (from) a_.land(from);
     a_.alu(ADD, {rcx}, m.base);
     m.extra ? a_.mov({rax}, m.extra) : a_.alu(XOR, rax, {rax});
-    a_.call(locate_[m.load]);
+    a_.call(routines_.locate[m.load]);
     Assembler::land(a_.jump(CY), m.back);
-    exits_.push_back({a_.jump(), m.pc, m.left, true});
+    refusals_.push_back({a_.jump(), m.pc, m.left});
   }
-  leave();
+  for (Refusal& r : refusals_) {
+    a_.land(r.from);
+    a_.alu64(ADD, {Budget}, r.back);
+    a_.mov({rax}, r.pc);
+    jumpTo(routines_.single);
+  }
+  for (Exit& e : exits_) leave(e);
 
-  uint8_t* in = a_.p;
-  spreadFlags();
-  for (int i = 0; i < 15; i++)
-    if (!places_[i].memory) a_.mov(places_[i].reg, field(&cpu_.R[i]));
-  a_.jumpTo({rax});
   for (auto& [pc, head] : heads_) {
     if (!head.code) continue;
     head.s->g = reinterpret_cast<Gadget>(a_.p);
     head.s->heat = Native::Hot;  // no need to get hot again
-    a_.mov64(rax, head.code);
-    Assembler::land(a_.jump(), in);
+    a_.leaCode(rax, head.code);
+    jumpTo(routines_.in);
   }
 }
 
-void Piece::leave() {
-  std::vector<uint8_t*> out[2];
-  for (Exit& e : exits_) {
-    auto head = heads_.find(e.pc);
-    if (!e.own && head != heads_.end() && head->second.code) {
-      Assembler::land(e.from, head->second.code);
-      continue;
-    }
-    a_.land(e.from);
-    if (e.back) a_.alu64(ADD, {Budget}, e.back);
-    if (e.pc) a_.mov({rax}, e.pc);
-    out[e.own].push_back(a_.jump());
+void Piece::leave(const Exit& e) {
+  auto head = heads_.find(e.pc);
+  bool here = head != heads_.end() && head->second.code;
+  const gslot* s = state_.find(e.pc);
+  const uint8_t* code = here ? head->second.code : s ? state_.native.code(*s) : nullptr;
+  bool asks = e.behind && !here;  // a loop through other pieces ends too if someone waits
+  if (code && !asks) return Assembler::land(e.from, code);
+
+  a_.land(e.from);
+  a_.mov({rax}, e.pc);
+  if (asks) {
+    a_.cmpByte(field(&cpu_.Pending), 0);
+    Assembler::land(a_.jump(NE), routines_.resume);
   }
-  for (bool own : {false, true}) {
-    for (uint8_t* from : out[own]) a_.land(from);
-    for (int i = 0; i < 15; i++)
-      if (!places_[i].memory) a_.store(field(&cpu_.R[i]), places_[i].reg);
+  code ? jumpTo(code) : a_.call(routines_.connect);
+}
+
+void Piece::emitWays(Native::Routines& to) {
+  to.in = a_.p;
+  spreadFlags();
+  for (int i : guests) a_.mov(places_[i].reg, field(&cpu_.R[i]));
+  a_.jumpTo({rax});
+
+  to.connect = a_.p;
+  a_.pop(rcx);
+  a_.store64(state(&state_.native.left), rcx);
+  for (auto [way, gadget] : {std::pair{&to.resume, &resume}, std::pair{&to.single, &single}}) {
+    *way = a_.p;
+    for (int i : guests) a_.store(field(&cpu_.R[i]), places_[i].reg);
     a_.mov(rsi, {rax});
     a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers the flags in the top bits
     a_.shift(SHR, rcx, 28);
-    a_.mov64(rax, reinterpret_cast<void*>(own ? single : resume));
+    a_.mov64(rax, reinterpret_cast<void*>(gadget));
     a_.jumpTo({rax});
   }
 }

@@ -1,9 +1,9 @@
 // One piece of machine code, compiled from threaded code.
 //
-// The first pass follows the threaded code from a hot slot through all direct branches
-// and lists its instructions in traces. The second emits them: the ten guest registers
-// used most live in host registers, the others and the flags in the CPU record, where
-// every instruction can take them from.
+// The first pass follows the threaded code from a hot slot through all direct branches,
+// up to what other pieces hold, and lists its instructions in traces. The second emits
+// them: the ten guest registers that compilers use most live in host registers, the others
+// and the flags in the CPU record, where every instruction can take them from.
 //
 // Traces fall into runs without branches. A run takes its instructions off the budget
 // at once; who leaves it half-way gives the rest back.
@@ -26,7 +26,8 @@ constexpr Host Cpu = rdi, Budget = rdx, State = r8;
 
 // How an instruction is compiled. Some have no gadget but occur in hot code.
 enum Kind : uint8_t {
-  Foreign, Compute, Memory, Branch, Block, Pair, MulSub, Zeros, Handled, ShiftedMemory, Float, Sqrt, CorePair, Literal,
+  Foreign, Compute, Shifting, Memory, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend, Handled,
+  ShiftedMemory, Float, Sqrt, CorePair, Literal,
   Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
 };
 
@@ -36,12 +37,14 @@ enum Live : uint8_t { Nothing, Sign, AfterAdd, AfterSub };
 
 class Piece {
  public:
-  // Writes to `at`. The routines of locate find addresses to store to and to load from.
-  Piece(CPU& c, const Threaded& t, Seg& text, uint8_t* at, const uint8_t* const* locate)
-      : cpu_(c), state_(t), text_(text), a_(at), locate_(locate) {}
+  // Writes to `at`.
+  Piece(CPU& c, const Threaded& t, uint8_t* at, const Native::Routines& routines);
 
   bool collect(gslot* from);  // whether it pays to emit what is reached from there
   void emit();
+
+  // In place of a piece: the routines that lead into and out of all of them.
+  void emitWays(Native::Routines& to);
   uint8_t* end() const { return a_.p; }
 
  private:
@@ -52,8 +55,11 @@ class Piece {
     const dop* d;
 
     unsigned cond() const { return d->cond(); }
-    bool jumps() const {
-      return kind >= Exchange || (kind == Block && bit(d->w, 20) && bit(d->w, 15));
+    // Whether what follows it is reached only from elsewhere.
+    bool ends() const {
+      if (kind == Branch) return s->gidx < Bcond;
+      bool jumps = kind >= Exchange || (kind == Block && bit(d->w, 20) && bit(d->w, 15));
+      return kind == Foreign || (jumps && cond() == 14);
     }
   };
   // Where code is entered.
@@ -62,12 +68,17 @@ class Piece {
     uint8_t* code = nullptr;  // null for what is not in the piece
     bool loop = false;        // branched to from behind
   };
-  // A jump that leaves the piece, unless it can land in it.
+  // A jump to a guest address, which leaves the piece unless it can land in it.
   struct Exit {
     uint8_t* from;
-    uint32_t pc;    // where to go on; 0 means that rax says it
+    uint32_t pc;
+    bool behind;  // closes a loop
+  };
+  // A jump to an instruction's own gadget, which must not lead back here.
+  struct Refusal {
+    uint8_t* from;
+    uint32_t pc;
     uint32_t back;  // instructions to give back to the budget
-    bool own;       // by the instruction's own gadget, which must not lead back here
   };
   // An access outside the segment that it met before.
   struct Miss {
@@ -79,7 +90,7 @@ class Piece {
 
   Head& head(gslot* s);
   void trace(gslot* s);
-  void allocate();
+  void follow(const Item& i, gslot* to);
   uint32_t length(size_t i) const;
   void begin(size_t i, Head* head);
 
@@ -88,6 +99,9 @@ class Piece {
   void compute(const gslot& s);
   void data(const gslot& s, unsigned op, unsigned form, bool setflags);
   void shiftByRegister(const gslot& s, unsigned type);
+  void shifting(const Item& i);
+  void mulAdd(const Item& i);
+  void extend(const Item& i);
   void memory(const Item& i);
   void block(const Item& i);
   void shiftedMemory(const Item& i);
@@ -110,12 +124,15 @@ class Piece {
   Place reach(const Item& i, Place address, uint32_t extra, bool load);
   Place address(uint8_t reg, uint32_t offset);
   void go();
-  void refuse(uint8_t* jump, const gslot& s) { exits_.push_back({jump, s.pc, left_, true}); }
+  void go(const gslot& from, uint32_t to);
+  void unspend();
+  void refuse(uint8_t* jump, const gslot& s) { refusals_.push_back({jump, s.pc, left_}); }
   Cc condition(unsigned cc);
   void setflags(Live live);
   void spreadFlags();
   void finish();
-  void leave();
+  void leave(const Exit& e);
+  void jumpTo(const uint8_t* code) { Assembler::land(a_.jump(), code); }
 
   Place R(uint8_t offset) const { return places_[offset / 4]; }
   Place F(unsigned offset) const;
@@ -127,9 +144,8 @@ class Piece {
 
   CPU& cpu_;
   const Threaded& state_;
-  Seg& text_;  // the code
   Assembler a_;
-  const uint8_t* const* locate_;
+  const Native::Routines& routines_;
 
   std::vector<Item> items_;
   std::vector<gslot*> open_;  // where traces start
@@ -139,6 +155,7 @@ class Piece {
 
   Place places_[15];
   std::vector<Exit> exits_;
+  std::vector<Refusal> refusals_;
   std::vector<Miss> misses_;
   Live live_ = Nothing;
   uint32_t left_ = 0;  // instructions that the current run has yet to do

@@ -73,14 +73,16 @@ void Piece::perform(const Item& i) {
       a_.mov({rcx}, 32);
       a_.alu(SUB, rcx, {rax});
       return a_.store(R(s.rd), rcx);
+    case Shifting: return shifting(i);
+    case MulAdd: return mulAdd(i);
+    case Extend: return extend(i);
     case Handled: return handle(i);
     case MoveTo:
       a_.mov(rax, R(s.rm));
       return go();
     case LinkTo:
       a_.mov(R(14 * 4), s.pc + 4);
-      a_.mov({rax}, s.imm);
-      return go();
+      return go(s, s.imm);
     case TableTo:
       a_.mov(rax, R(s.rm));
       if (s.sh) a_.shift(SHL, rax, s.sh);
@@ -174,6 +176,81 @@ void Piece::shiftByRegister(const gslot& s, unsigned type) {
   }
   a_.shiftCl(ops[type], rax);
   a_.mov(rcx, {rax});
+}
+
+// Data processing with the shifts that have no gadget: by a register while it sets flags, by
+// 32, and through the carry. Those by a register are made in 64 bits, beside which the last
+// bit pushed out is found.
+void Piece::shifting(const Item& i) {
+  const gslot& s = *i.s;
+  unsigned op = bits(i.d->w, 21, 4), type = bits(i.d->w, 5, 2);
+  bool flagged = bit(i.d->w, 20), keepsCarry = !flagged || !logical(op);
+  Place c = field(&cpu_.C);
+  if (bit(i.d->w, 4) && keepsCarry) {
+    shiftByRegister(s, type);
+  } else if (bit(i.d->w, 4)) {
+    a_.mov(rcx, R(s.rs));
+    a_.extend(Assembler::ZeroByte, rcx, {rcx});
+    a_.mov(rax, R(s.rm));
+    a_.test(rcx, rcx);
+    uint8_t* none = a_.jump(E);
+    if (type == Ror) {
+      a_.shiftCl(ROR, rax);
+      a_.testBit(rax, 31);
+      a_.set(CY, c);
+    } else {
+      if (type != Lsl) a_.shift(SHL, rax, 32, true);
+      a_.alu(CMP, {rcx}, 63);
+      uint8_t* fits = a_.jump(BE);
+      a_.mov({rcx}, 63);
+      a_.land(fits);
+      a_.shiftCl(type == Lsl ? SHL : type == Lsr ? SHR : SAR, rax, true);
+      a_.testBit(rax, type == Lsl ? 32 : 31);
+      a_.set(CY, c);
+      if (type != Lsl) a_.shift(SHR, rax, 32, true);
+    }
+    a_.land(none);
+    a_.mov(rcx, {rax});
+  } else if (type == Ror) {
+    a_.mov(rcx, R(s.rm));
+    a_.cmpByte(c, 1);
+    a_.complement();
+    a_.rotateCarry(rcx);
+    if (!keepsCarry) a_.set(CY, c);
+  } else {
+    a_.mov(rcx, R(s.rm));
+    if (!keepsCarry) {
+      a_.testBit(rcx, 31);
+      a_.set(CY, c);
+    }
+    type == Asr ? a_.shift(SAR, rcx, 31) : a_.mov({rcx}, 0);
+  }
+  data(s, op, InRcx, flagged);
+}
+
+void Piece::mulAdd(const Item& i) {
+  const gslot& s = *i.s;
+  bool isSigned = bit(i.d->w, 22);
+  isSigned ? a_.signextend(rax, R(s.rm)) : a_.mov(rax, R(s.rm));
+  isSigned ? a_.signextend(rcx, R(s.rs)) : a_.mov(rcx, R(s.rs));
+  a_.imul64(rax, {rcx});
+  a_.mov64(rcx, rax);
+  a_.shift(SHR, rcx, 32, true);
+  a_.aluTo(ADD, R(s.rd), rax);
+  a_.aluTo(ADC, R(s.rn), rcx);
+}
+
+// Part of a register as a number of its own, which may be added to another.
+void Piece::extend(const Item& i) {
+  static constexpr Assembler::Extension how[] = {Assembler::SignByte, Assembler::SignHalf,
+                                                 Assembler::ZeroByte, Assembler::ZeroHalf};
+  const gslot& s = *i.s;
+  uint32_t w = i.d->w;
+  a_.mov(rax, R(s.rm));
+  if (uint32_t n = bits(w, 10, 2)) a_.shift(ROR, rax, uint8_t(8 * n));
+  a_.extend(how[bit(w, 22) << 1 | int(bit(w, 20))], rax, {rax});
+  if (bits(w, 16, 4) != 15) a_.alu(ADD, rax, R(s.rn));
+  a_.store(R(s.rd), rax);
 }
 
 // Data processing.

@@ -2,6 +2,7 @@
 // leaves to the instruction's gadget, which knows what becomes of it. Doubles are
 // stored in one piece: the host is slow to load what was stored in two.
 
+#include "pkg/arm/engine.h"
 #include "pkg/arm/piece.h"
 #include "pkg/arm/vfp.h"
 
@@ -191,7 +192,7 @@ void Piece::corePair(const Item& i) {
 void Piece::literal(const Item& i) {
   bool dbl = bit(i.d->w, 8);
   uint32_t offset = 4 * bits(i.d->w, 0, 8), pc = i.s->pc + 8;
-  const uint8_t* p = text_.at(bit(i.d->w, 23) ? pc + offset : pc - offset);
+  const uint8_t* p = cpu_.engine->code.seg->at(bit(i.d->w, 23) ? pc + offset : pc - offset);
   if (dbl) {
     a_.mov64(rax, base::le<uint64_t>(p));
     a_.store64(F(4 * vd(i.d->w, true)), rax);

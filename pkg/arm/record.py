@@ -106,6 +106,20 @@ def cases():
     yield from some('vmov r0, r3, s3, s4', 1) + some('vmov s3, s4, r6, r9', 1)
     yield from some('vmov.32 r0, d5[1]', 1) + some('vmov.32 d5[0], r6', 1) + some('vmov d20, r6, r9; vadd.f64 d4, d20, d20', 1)
 
+    for op, shift in itertools.product('movs bics teq adcs'.split(), 'lsl lsr asr ror'.split()):
+        for n in ['r2'] if op == 'movs' else ['r11']:
+            x = {'movs': 'r0, r1', 'bics': 'r0, r3, r1', 'teq': 'r3, r1', 'adcs': 'r0, r3, r1'}[op]
+            yield from some(f'{op} {x}, {shift} {n}', 5)
+    yield from some('mov r4, #64; movs r0, r1, ror r4', 2) + some('mov r4, #255; movs r0, r1, asr r4', 2) + some('mov r4, #63; tst r9, r1, lsl r4', 2)
+    yield from some('umlal r0, r6, r9, r5', 2) + some('smlal r0, r6, r9, r1', 2) + some('umlal r9, r6, r9, r6', 1) + some('smlaleq r0, r6, r9, r1', 3)
+    yield from some('adr r0, 1f; mov pc, r0; mov r3, #1; 1:', 1) + some('adr r0, 1f; moveq pc, r0; mov r3, #1; 1:', 3)
+    yield from some('adr r0, 1f; mov lr, pc; bx r0; b 2f; 1: add r3, r3, #1; mov pc, lr; 2:', 1)
+    yield from some('cmp r8, r4; ldrls pc, [pc, r4, lsl #2]; b 2f; .word 0; .word 1f; 1: mov r3, #1; 2:', 2)
+    yield from some('cmp r4, #1; ldrls pc, [pc, r4, lsl #2]; b 2f; .word 0; .word 1f; 1: mov r3, #1; 2:', 2)
+    for text in ['ldrb r10, [r10, #1]!', 'ldrb r6, [r10, r4]!', 'strb r6, [r10, -r4]!', 'ldrsb r6, [r10, r4]!', 'strh r6, [r10, -r11]!', 'ldrheq r6, [r10, #2]!',
+                 'ldr r6, [r10, -r11, lsl #1]!', 'str r6, [r10], r4, lsl #3', 'clzmi r6, r9']:
+        yield from some(text, 2)
+
 def program(rows):
     out = [' .syntax unified', ' .arm', ' .text', ' .globl _start', '_start:']
     words = lambda v: ' .word ' + ', '.join(map(hex, v))

@@ -70,6 +70,16 @@ struct Threaded : gstate {
 
   // Forgets all slots, for other code.
   void reset(uint32_t base, uint32_t words);
+
+  // Gives the slots their gadgets back and drops all machine code.
+  void dropnative();
+
+  // The slot of an address in the code, or null.
+  gslot* find(uint32_t pc) const {
+    uint32_t i = (pc - base) / 4;
+    gpage* page = i < words ? pages[i / PageWords].get() : nullptr;
+    return page ? &(*page)[i % PageWords] : nullptr;
+  }
 };
 
 // Runs the threaded code from t->slot until it stops.

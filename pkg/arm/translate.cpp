@@ -65,6 +65,13 @@ void loadSegments(Threaded& t, const Mem& mem) {
   t.known = n;
 }
 
+// Gives a slot its own gadget, or the test before it.
+void setgadget(gslot& s) {
+  bool always = s.cmask == condtab[14] || (s.gidx >= B && s.gidx < Bcond + 14);
+  s.g = gaddr[always ? s.gidx : unsigned(Condition)];
+  if (!always) s.then = gaddr[s.gidx];
+}
+
 void translate(CPU& c, gslot& s) {
   Engine& e = *c.engine;
   const dop& d = lookup(c, s.pc);
@@ -83,11 +90,8 @@ void translate(CPU& c, gslot& s) {
       g = Call;
   }
   s.gidx = g;
-  s.g = gaddr[g];
   s.cmask = condtab[g == Call ? 14 : d.cond()];
-  if (branches || s.cmask == condtab[14]) return;
-  s.then = s.g;
-  s.g = gaddr[Condition];
+  setgadget(s);
 }
 
 enum Access : uint8_t { None, Load, Store };
@@ -117,6 +121,17 @@ void Threaded::reset(uint32_t base, uint32_t words) {
   this->words = words;
   pages.clear();
   pages.resize((words + PageWords - 1) / PageWords);
+  native.clear();
+}
+
+void Threaded::dropnative() {
+  for (auto& page : pages)
+    if (page)
+      for (gslot& s : *page)
+        if (native.code(s)) {
+          setgadget(s);
+          s.heat = 0;
+        }
   native.clear();
 }
 
