@@ -212,6 +212,16 @@ TEST(SF2, FilterAndLFO) {
   EXPECT_NEAR(bent.cut(0.73, 0.77).pitch(0), 441 * std::exp2(-0.99 * 0.96), 5);
 }
 
+TEST(SF2, LFOsKeepTheirRange) {
+  for (double incr : {0.3, 1.9, 3.5}) {  // the last ones at low rates only
+    LFO lfo{.incr = incr};
+    for (int i = 0; i < 100; i++) {
+      lfo.calc(0);
+      EXPECT_LE(std::abs(lfo.val), 1) << incr;
+    }
+  }
+}
+
 // A quick wave on the cutoff of a filter with much resonance.
 TEST(SF2, EndsVoicesWhoseFilterOverflows) {
   Player player(dls(instrument(0, 0,

@@ -105,7 +105,7 @@ void LFO::calc(int64_t ticks) {
   if (ticks < delay) return;
   val += incr;
   if (std::abs(val) <= 1) return;
-  val = (val > 0 ? 2 : -2) - val;
+  val = clip((val > 0 ? 2 : -2) - val, -1, 1);
   incr = -incr;
 }
 
