@@ -79,9 +79,8 @@ void Synth::choosePreset(Channel& ch) {
   ch.drum ? find(Bank::drumBank, 0) : find(0, ch.program);
 }
 
-void Synth::update(const Channel& ch) {
-  each(ch, [](Voice& voice) { voice.modulate(); });
-}
+// A song may send many messages at once, so the voices hear of them together.
+void Synth::update(const Channel& ch) { changed_ |= 1 << (&ch - ch_.data()); }
 
 // ---- Messages ----
 
@@ -306,6 +305,10 @@ Synth::VoicePtr Synth::newVoice() {
 // ---- Sound ----
 
 void Synth::renderBlock() {
+  for (VoicePtr& voice : voices_)
+    if (changed_ >> (voice->channel - ch_.data()) & 1) voice->modulate();
+  changed_ = 0;
+
   Block l{}, r{}, room{}, chorus{};
   std::erase_if(voices_, [&](VoicePtr& voice) {
     if (!voice->render()) {

@@ -54,6 +54,7 @@ class Synth : public music::Synth {
   const std::vector<std::shared_ptr<const Bank>> banks_;
   const int64_t rate_, minNoteTicks_;
   std::array<Channel, 16> ch_;
+  uint32_t changed_ = 0;          // a bit for each channel whose voices have to hear of it
   std::vector<VoicePtr> voices_;  // in the order of their start
   std::vector<VoicePtr> free_;
   uint64_t group_ = 0;

@@ -248,6 +248,16 @@ TEST(SF2, ANoteStartsNoMoreVoicesThanCanSound) {
   EXPECT_EQ(player.after(0.1), 0);
 }
 
+TEST(SF2, TakesManyMessagesAtOnce) {
+  Player player(sinebank());
+  for (int key = 0; key < 128; key++) player.send({{0x90, uint8_t(key), 127}});
+  for (int i = 0; i < 5'000'000; i++) {
+    const uint8_t wheel[] = {0xE0, 0, uint8_t(i)};
+    player.synth.Message(wheel);
+  }
+  EXPECT_EQ(player.after(0.1), 128);
+}
+
 TEST(SF2, ReverbAndChorus) {
   for (auto [reverb, chorus] : {std::pair{true, false}, {false, true}}) {
     Player player(sinebank());
