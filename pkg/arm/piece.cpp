@@ -8,6 +8,7 @@
 
 #include "pkg/arm/piece.h"
 
+#include "pkg/arm/alu.h"
 #include "pkg/arm/engine.h"
 
 namespace arm {
@@ -76,6 +77,33 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
     return n != 15 && t != 15 && (bit(w, 8) || d.rm != 31 * 4) ? CorePair : Foreign;
   return computing(w);
+}
+
+// What an instruction reads of the flags, and what it always sets.
+struct FlagUse {
+  uint8_t reads, sets;
+};
+
+FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
+  static constexpr uint8_t conditions[] = {
+      FlagZ, FlagC, FlagN, FlagV, FlagC | FlagZ, FlagN | FlagV, FlagN | FlagV | FlagZ, 0};
+  unsigned g = s.gidx, op = Mov;
+  bool flagged = false;
+  uint8_t reads = conditions[d.cond() / 2];
+  if (shifting) {
+    op = bits(d.w, 21, 4);
+    flagged = bit(d.w, 20);
+    if (!bit(d.w, 4) && bits(d.w, 5, 2) == Ror) reads |= FlagC;
+  } else if (g == CmpI || g == CmpR) {
+    op = Cmp;
+    flagged = true;
+  } else if (g >= DpS && g < MvnI) {
+    op = (g - (g < Dp + 6 * Adc ? unsigned(DpS) : unsigned(Dp))) / 6;
+    flagged = g < Dp + 6 * Adc;
+  }
+  if (carries(op)) reads |= FlagC;
+  uint8_t sets = !flagged || d.cond() < 14 ? 0 : logical(op) ? FlagN | FlagZ : AllFlags;
+  return {reads, sets};
 }
 
 }  // namespace
@@ -177,7 +205,7 @@ void Piece::emit() {
       begin(i, &head->second);
     else if (left_ == 0)
       begin(i, nullptr);
-    op(items_[i]);
+    op(i);
     left_--;
   }
   finish();
@@ -208,13 +236,25 @@ Cc Piece::condition(unsigned cc) {
 }
 
 void Piece::setflags(Live live) {
-  a_.set(S, field(&cpu_.N));
-  a_.set(E, field(&cpu_.Z));
-  if (live != Sign) {
-    a_.set(live == AfterSub ? NC : CY, field(&cpu_.C));
-    a_.set(O, field(&cpu_.V));
-  }
+  if (wanted_ & FlagN) a_.set(S, field(&cpu_.N));
+  if (wanted_ & FlagZ) a_.set(E, field(&cpu_.Z));
+  if (live != Sign && wanted_ & FlagC) a_.set(live == AfterSub ? NC : CY, field(&cpu_.C));
+  if (live != Sign && wanted_ & FlagV) a_.set(O, field(&cpu_.V));
   live_ = live;
+}
+
+// The flags that may be read after item i, before they are set again. Whatever can leave
+// the piece shows them all.
+uint8_t Piece::wanted(size_t i) const {
+  uint8_t open = AllFlags, wanted = 0;
+  for (uint32_t left = left_ - 1; open; left--) {
+    const Item& next = items_[++i];
+    if (left == 0 || next.kind > Shifting || next.kind == Foreign) return wanted | open;
+    FlagUse use = flagUse(*next.s, *next.d, next.kind == Shifting);
+    wanted |= use.reads & open;
+    open &= ~use.sets;
+  }
+  return wanted;
 }
 
 // From a number in rcx to the four bytes of the CPU.
@@ -225,15 +265,21 @@ void Piece::spreadFlags() {
   a_.store(field(&cpu_.N), rcx);
 }
 
-void Piece::op(const Item& i) {
+void Piece::op(size_t at) {
+  const Item &i = items_[at], *next = left_ > 1 ? &items_[at + 1] : nullptr;
   if (i.kind == Branch) return branch(*i.s);
   unsigned g = i.s->gidx;
   bool pure = g == Const || g == MovR || g == Nop;  // keeps the host's flags
-  uint8_t* skip = i.cond() < 14 ? a_.jump(Cc(condition(i.cond()) ^ 1)) : nullptr;
+  if (i.cond() < 14 && !skip_) skip_ = a_.jump(Cc(condition(i.cond()) ^ 1));
+  before_ = live_;
   if (!pure) live_ = Nothing;
+  wanted_ = wanted(at);
   perform(i);
-  if (!skip) return;
-  a_.land(skip);
+  if (!skip_) return;
+  bool keepsFlags = pure || (i.kind != Handled && i.kind != Float && live_ == Nothing);
+  if (keepsFlags && next && next->kind != Branch && next->cond() == i.cond()) return;
+  a_.land(skip_);
+  skip_ = nullptr;
   if (!pure) live_ = Nothing;
 }
 

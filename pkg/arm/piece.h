@@ -35,6 +35,9 @@ enum Kind : uint8_t {
 // subtraction the host's carry is a borrow, the opposite of the guest's.
 enum Live : uint8_t { Nothing, Sign, AfterAdd, AfterSub };
 
+// Sets of the guest's flags.
+enum Flags : uint8_t { FlagN = 1, FlagZ = 2, FlagC = 4, FlagV = 8, AllFlags = 15 };
+
 class Piece {
  public:
   // Writes to `at`.
@@ -94,7 +97,8 @@ class Piece {
   uint32_t length(size_t i) const;
   void begin(size_t i, Head* head);
 
-  void op(const Item& i);
+  void op(size_t at);
+  uint8_t wanted(size_t i) const;
   void perform(const Item& i);
   void compute(const gslot& s);
   void data(const gslot& s, unsigned op, unsigned form, bool setflags);
@@ -158,6 +162,9 @@ class Piece {
   std::vector<Refusal> refusals_;
   std::vector<Miss> misses_;
   Live live_ = Nothing;
+  Live before_ = Nothing;      // what the host's flags say as an instruction begins
+  uint8_t wanted_ = AllFlags;  // those that someone may read before they are set again
+  uint8_t* skip_ = nullptr;    // jumps over instructions whose common condition fails
   uint32_t left_ = 0;  // instructions that the current run has yet to do
 };
 

@@ -266,7 +266,7 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   if (form >= Shifted && form < InRcx) {
     a_.mov(rcx, R(s.rm));
     a_.shift(shifts[form - Shifted], rcx, s.sh);
-    if (flagged && logical(op)) a_.set(CY, field(&cpu_.C));
+    if (flagged && logical(op) && wanted_ & FlagC) a_.set(CY, field(&cpu_.C));
   } else if (immediate && flagged && logical(op) && s.rs & 2) {
     a_.movByte(field(&cpu_.C), s.rs & 1);
   }
@@ -288,8 +288,9 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
     a_.mov(to, y);
 
   if (carries(op)) {
-    a_.cmpByte(field(&cpu_.C), 1);  // a borrow, unless the guest's carry is set
-    if (op == Adc) a_.complement();
+    bool there = form < Shifted && before_ >= AfterAdd;  // the last instruction made it
+    if (!there) a_.cmpByte(field(&cpu_.C), 1);           // a borrow, unless the guest's is set
+    if ((op == Adc) != (there && before_ == AfterAdd)) a_.complement();
   }
   if (!moves && immediate && !reversed)
     a_.alu(ops[op], {to}, imm);
