@@ -39,26 +39,28 @@ std::string zstr(Bytes bytes) {
 
 using DLSID = std::array<uint8_t, 16>;
 
-const std::map<DLSID, uint32_t> dlsQueries = [] {
-  auto id = [](uint32_t a, uint16_t b, uint16_t c, std::array<uint8_t, 8> rest) {
-    DLSID id;
-    base::putle(&id[0], a);
-    base::putle(&id[4], b);
-    base::putle(&id[6], c);
-    std::ranges::copy(rest, &id[8]);
-    return id;
-  };
-  constexpr std::array<uint8_t, 8> common = {0xA7, 0x60, 0x00, 0x00, 0xF8, 0x75, 0xAC, 0x12};
-  return std::map<DLSID, uint32_t>{
-      {id(0x178F2F24, 0xC364, 0x11D1, common), ~0u},  // General MIDI
-      {id(0x178F2F25, 0xC364, 0x11D1, common), 0},    // GS
-      {id(0x178F2F26, 0xC364, 0x11D1, common), 0},    // XG
-      {id(0x178F2F27, 0xC364, 0x11D1, common), ~0u},  // files of level 1
-      {id(0xF14599E5, 0x4689, 0x11D2, {0xAF, 0xA6, 0x00, 0xAA, 0x00, 0x24, 0xD8, 0xB6}), 0},  // 2
-      {id(0x178F2F28, 0xC364, 0x11D1, common), 0x40000000},  // memory for samples
-      {id(0x2A91F713, 0xA4BF, 0x11D2, {0xBB, 0xDF, 0x00, 0x60, 0x08, 0x33, 0xDB, 0xD8}), 44100},
-  };
-}();
+constexpr DLSID dlsid(uint8_t first) {
+  return {first, 0x2F, 0x8F, 0x17, 0x64, 0xC3, 0xD1, 0x11,
+          0xA7,  0x60, 0,    0,    0xF8, 0x75, 0xAC, 0x12};
+}
+constexpr std::pair<DLSID, uint32_t> dlsQueries[] = {
+    {dlsid(0x24), ~0u},         // General MIDI
+    {dlsid(0x25), 0},           // GS
+    {dlsid(0x26), 0},           // XG
+    {dlsid(0x27), ~0u},         // files of level 1
+    {dlsid(0x28), 0x40000000},  // memory for samples
+    // Files of level 2, and the rate that samples are played at
+    {{0xE5, 0x99, 0x45, 0xF1, 0x89, 0x46, 0xD2, 0x11, 0xAF, 0xA6, 0, 0xAA, 0, 0x24, 0xD8, 0xB6}, 0},
+    {{0x13, 0xF7, 0x91, 0x2A, 0xBF, 0xA4, 0xD2, 0x11, 0xBB, 0xDF, 0, 0x60, 0x08, 0x33, 0xDB, 0xD8},
+     44100},
+};
+
+// What a list of pairs has for a key.
+template <class List, class Key>
+auto find(const List& list, const Key& key) {
+  const auto entry = std::ranges::find(list, key, [](auto& entry) { return entry.first; });
+  return entry == std::end(list) ? std::nullopt : std::optional(entry->second);
+}
 
 // Runs a condition's program for a stack of numbers; what it cannot run is false.
 bool cdl(Bytes program) {
@@ -128,9 +130,8 @@ bool cdl(Bytes program) {
     } else if (op == 17 || op == 18) {
       DLSID id{};
       std::ranges::copy(r.take(id.size()), id.begin());
-      const auto answer = dlsQueries.find(id);
-      const bool known = answer != dlsQueries.end();
-      v = op == 18 ? known : known ? answer->second : 0;
+      const auto answer = find(dlsQueries, id);
+      v = op == 18 ? answer.has_value() : answer.value_or(0);
     } else {
       return false;
     }
@@ -180,7 +181,7 @@ enum Destination : uint16_t {
 using Connection = std::tuple<uint16_t, uint16_t, uint16_t>;  // source, control, destination
 
 constexpr int dlsZeroTime = -32768, dlsFilterDisabled = 32767;
-const std::map<Connection, int> dlsDefaults = {
+constexpr std::pair<Connection, int> dlsDefaults[] = {
     {{0, 0, connDstLFOFreq}, -851},
     {{0, 0, connDstLFODelay}, -7973},
     {{0, 0, connDstVibFreq}, -851},
@@ -208,8 +209,7 @@ struct Articulation {
   int get(uint16_t src, uint16_t ctl, uint16_t dst) const {
     const Connection key(src, ctl, dst);
     if (auto v = values.find(key); v != values.end()) return v->second;
-    auto v = dlsDefaults.find(key);
-    return v == dlsDefaults.end() ? 0 : v->second;
+    return find(dlsDefaults, key).value_or(0);
   }
   void read(Bytes list);
   void toZone(Zone& zone) const;
@@ -523,7 +523,7 @@ base::Result<std::shared_ptr<const Bank>> LoadDLS(std::span<const uint8_t> data)
   return Loader().load(data);
 }
 
-const Gens genDefaults = [] {
+constinit const Gens genDefaults = [] {
   Gens gens{};
   gens[genFilterFc] = 13500;
   for (int time : {genModLfoDelay, genVibLfoDelay, genModEnvDelay, genModEnvAttack, genModEnvHold,

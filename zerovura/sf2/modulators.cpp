@@ -19,7 +19,7 @@ enum {
 };
 enum Curve { kLinear, kConcave, kConvex, kSwitch };
 
-const auto curves = [] {
+constexpr auto curves = [] {
   struct {
     double concave[128] = {}, convex[128] = {};
   } tables;
@@ -104,7 +104,7 @@ double modValue(const Mod& mod, const Note& note, const Channel& channel) {
   return mod.Trans == 2 ? std::abs(value) : value;
 }
 
-const std::vector<Mod> defaultMods = {
+constinit const std::array<Mod, 10> defaultMods = {{
     {0x0502, genAttenuation, 0, 0, 960},      // velocity
     velToFilter,                              //
     {0x000D, genVibLfoToPitch, 0, 0, 50},     // pressure
@@ -115,7 +115,7 @@ const std::vector<Mod> defaultMods = {
     {0x00DB, genReverbSend, 0, 0, 200},       // reverb depth
     {0x00DD, genChorusSend, 0, 0, 200},       // chorus depth
     {0x020E, genFineTune, 0x0010, 0, 12700},  // pitch wheel, by its range
-};
+}};
 
 void addMods(std::vector<Mod>& list, const std::optional<Zone>& global, const Zone& local,
              bool overwrite) {

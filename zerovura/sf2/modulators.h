@@ -36,7 +36,7 @@ double convex(double x);
 
 double modValue(const Mod& mod, const Note& note, const Channel& channel);
 
-extern const std::vector<Mod> defaultMods;
+extern const std::array<Mod, 10> defaultMods;
 
 // Adds the modulators of one level of zones to a voice's list. Of equal ones the amount is
 // replaced, or it grows.

@@ -260,7 +260,7 @@ void Synth::start(const Channel& ch, Note note, const Preset& preset, const Zone
                   const Zone& inner) {
   VoicePtr voice = newVoice();
   std::vector<Mod> mods = std::move(voice->mods);  // whose memory stays
-  mods = defaultMods;
+  mods.assign(defaultMods.begin(), defaultMods.end());
   *voice = {};
   voice->mods = std::move(mods);
   voice->bank = preset.bank;

@@ -11,8 +11,8 @@ namespace zerovura::xm {
 namespace {
 
 template <class T, size_t N, class F>
-std::array<T, N> table(F&& f) {
-  std::array<T, N> values;
+constexpr std::array<T, N> table(F&& f) {
+  std::array<T, N> values{};
   for (size_t i = 0; i < N; i++) values[i] = T(f(double(i)));
   return values;
 }
@@ -139,15 +139,15 @@ const uint16_t amigaPeriods[kPeriods] = {
 };
 // clang-format on
 
-const std::array<uint16_t, kPeriods> linearPeriods =
+constinit const std::array<uint16_t, kPeriods> linearPeriods =
     table<uint16_t, kPeriods>([](double i) { return 7744 - 4 * i; });
-const std::array<uint8_t, 32> vibTab =
+constinit const std::array<uint8_t, 32> vibTab =
     table<uint8_t, 32>([](double i) { return 255 * std::sin(std::numbers::pi * i / 32); });
-const std::array<int8_t, 256> vibSineTab = table<int8_t, 256>(
+constinit const std::array<int8_t, 256> vibSineTab = table<int8_t, 256>(
     [](double i) { return std::round(-64 * std::sin(2 * std::numbers::pi * i / 256)); });
-const std::array<int32_t, 768> logTab =
+constinit const std::array<int32_t, 768> logTab =
     table<int32_t, 768>([](double i) { return std::round(std::exp2(24 + i / 768)); });
-const std::array<uint32_t, 257> panningTab =
+constinit const std::array<uint32_t, 257> panningTab =
     table<uint32_t, 257>([](double i) { return std::round(65536 * std::sqrt(i / 256)); });
 
 int arpTab(int timer) {
