@@ -1,6 +1,6 @@
-// Makes HE-AAC for measurements and for the recorded files, since no encoder at hand writes it: puts
-// payloads into each unit of an ADTS file of up to 24,000 samples a second. One channel becomes
-// HE-AAC v2.
+// Makes HE-AAC for measurements and for the recorded files, since no encoder at hand writes it:
+// puts payloads into each unit of an ADTS file of up to 24,000 samples a second. One channel
+// becomes HE-AAC v2.
 
 #include <cstdio>
 
