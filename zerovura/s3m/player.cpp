@@ -131,6 +131,7 @@ void Player::settempo(int tempo) {
 
 void Player::tick() {
   patmusicrand_ = uint16_t((patmusicrand_ * 52719u >> 16) + 5927);
+  bytes_ = 0;
   if (!first()) {
     docmd2();
   } else if (patterndelay_ > 0) {
@@ -229,8 +230,10 @@ void Player::donotes() {
     c.note = c.vol = 255;
     c.ins = c.cmd = c.info = 0;
   }
+  const int before = std::max(patoff_, 0);
   seekpat();
   for (int i; (i = getnote1()) >= 0;) donewnote(ch_[i], false);
+  bytes_ = patoff_ - before;
 }
 
 // ---- Notes ----

@@ -17,6 +17,7 @@ class Player {
 
   void tick();
   uint64_t tickLength() const { return samplesPerTick_; }  // in frames, with 32 bits behind them
+  int64_t bytes() const { return bytes_; }  // of patterns, that the last tick went through
   Frame next() { return gus_ ? gus_->next() : sb_->next(); }
 
   bool repeats() const { return repeats_; }  // a row was played for the second time
@@ -75,6 +76,7 @@ class Player {
   int npOrd_ = 0, npRow_ = 0, npPat_ = 0;
   std::span<const uint8_t> patseg_;
   int patoff_ = -1;  // -1: the row is still to be found
+  int64_t bytes_ = 0;
   uint8_t musicmax_ = 6, musiccount_ = 0;
   int patterndelay_ = 0, patloopcount_ = 0, patloopstart_ = 0;
   int jumptorow_ = -1, jmptoord_ = -1, breakpat_ = 0, startrow_ = 0;

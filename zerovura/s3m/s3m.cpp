@@ -175,7 +175,8 @@ void Module::describe() {
   Player player(*this, 0);
   music::Measuring work;
   constexpr uint64_t kHour = uint64_t(3600) << 32;
-  for (uint64_t time = 0; time < kHour && work.Tick(16); time += player.tickLength()) {
+  for (uint64_t time = 0; time < kHour && work.Tick(16 + player.bytes());
+       time += player.tickLength()) {
     player.tick();
     if (player.repeats()) {
       info_.Songs[0] = {.Length = music::Duration(int64_t(double(time) * 1e9 / 4294967296.)),

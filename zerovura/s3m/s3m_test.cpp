@@ -168,6 +168,14 @@ TEST(S3M, MeasuresItsSongs) {
   }
 }
 
+// Each row is repeated often, and has to be found again behind all those before it.
+TEST(S3M, MeasuresForALimitedTime) {
+  Song song{.order = std::vector<int>(150), .speed = 1};
+  for (int row = 0; row < 64; row++)
+    for (int i = 0; i < 150; i++) song.cells.push_back({row, 0, 255, 0, 255, 'S', 0xBF});
+  EXPECT_LT((*song.open())->info().Songs[0].Length, music::Duration());
+}
+
 TEST(S3M, ReadsItsFile) {
   auto music = Song().open();
   const auto& m = static_cast<const Module&>(**music);
