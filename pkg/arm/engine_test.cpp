@@ -27,13 +27,13 @@ constexpr Form forms[] = {
     {0x01D000D0, 0x002070FF, true}, {0x07A00050, 0x005F7F8F},       {0x07C00010, 0x001F7F8F},
     {0x05600000, 0x009070FF, true}, {0x016000B0, 0x009070FF, true}, {0x017000D0, 0x008070FF, true},
     {0x06000000, 0x01F071A3, true}, {0x00100010, 0x01EF7F6F},       {0x00A00090, 0x00577F0F},
-    {0x016F0F10, 0x0000700F},       {0x06800070, 0x007F7C0F},
-    {0x00000090, 0x00FFFF0F},       {0x01000080, 0x006FFF6F},       {0x01000090, 0x00F0F00F, true},
-    {0x04000000, 0x01F0F0FF, true}, {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true},
-    {0x000000B0, 0x01F0FF4F, true}, {0x000000D0, 0x01F0FF2F, true}, {0x08000000, 0x00B000FF, true},
-    {0x06000010, 0x01FFFFEF},       {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F},
-    {0x0E000A00, 0x00FFF1EF},       {0x0EB00A40, 0x004FF1EF},       {0x0E000A10, 0x001FF080},
-    {0x0EF1FA10, 0},                {0x0E000B10, 0x003FF080},
+    {0x016F0F10, 0x0000700F},       {0x06800070, 0x007F7C0F},       {0x00000090, 0x00FFFF0F},
+    {0x01000080, 0x006FFF6F},       {0x01000090, 0x00F0F00F, true}, {0x04000000, 0x01F0F0FF, true},
+    {0x06000000, 0x01F0F183, true}, {0x06000040, 0x01F0F183, true}, {0x000000B0, 0x01F0FF4F, true},
+    {0x000000D0, 0x01F0FF2F, true}, {0x08000000, 0x00B000FF, true}, {0x06000010, 0x01FFFFEF},
+    {0x0D000A00, 0x00D0F13F, true}, {0x0C400A10, 0x001FF12F},       {0x0E000A00, 0x00FFF1EF},
+    {0x0EB00A40, 0x004FF1EF},       {0x0E000A10, 0x001FF080},       {0x0EF1FA10, 0},
+    {0x0E000B10, 0x003FF080},
 };
 
 class Programs {
@@ -261,6 +261,50 @@ TEST(Engines, SplitUnalignedWordsBetweenSegments) {
     EXPECT_THROW(m.run(engine, 6), Fault);
     EXPECT_EQ(m.Mem->Read16(Data + 30), 0x2211u);
   }
+}
+
+TEST(Engines, EndSoonWhenSomeoneWaits) {
+  // Loops by a branch, and by a call through a pointer and the return from it.
+  const std::vector<uint32_t> loops[] = {{0xE2800001, 0xEAFFFFFD},
+                                         {0xE1A0E00F, 0xE12FFF13, 0xE2800001, 0xEAFFFFFB},
+                                         {0xE28F3004, 0xE1A0E00F, 0xE12FFF13, 0xE12FFF1E}};
+  for (auto code : loops) {
+    code.resize(8, 0xE12FFF1E);  // bx lr
+    Machine m(code);
+    m.R[3] = 0x1010;
+    m.run(By::Gadgets, 100000);
+    EXPECT_EQ(m.Steps, 100000u);
+    EXPECT_GT(m.engine->threads.native.size(), 0u);
+    m.Pending = true;
+    m.run(By::Gadgets, 100000);
+    EXPECT_LT(m.Steps, 100010u);
+  }
+}
+
+TEST(Engines, CompileAfreshWhenCodeIsFull) {
+  std::vector<uint32_t> code;
+  for (uint32_t i = 0; i < 200; i++) {
+    code.push_back(0xE3A01F4B);  // mov r1, #300
+    for (uint32_t k = 0; k < 20; k++)
+      code.push_back(0xE0800061 | (i + k) % 31 << 7);  // add r0, r0, r1, ror #n
+    code.push_back(0xE2511001);                        // subs r1, r1, #1
+    code.push_back(0x1AFFFFE9);                        // bne, to the first add
+  }
+  code.push_back(0xEA000000 | (uint32_t(-int(code.size()) - 2) & 0xFFFFFF));
+  Machine expected(code), m(code);
+  Native& native = m.engine->threads.native;
+  native.room = 300 << 10;
+  bool fell = false;
+  for (int i = 0; i < 10; i++) {
+    size_t before = native.size();
+    m.run(By::Gadgets, 400000);
+    fell |= native.size() < before;
+    EXPECT_GT(native.size(), 0u);
+    EXPECT_LT(native.size(), native.room);
+    expected.run(By::Interpreter, 400000);
+    EXPECT_TRUE(std::ranges::equal(m.R, expected.R));
+  }
+  EXPECT_TRUE(fell);
 }
 
 }  // namespace

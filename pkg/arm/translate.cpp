@@ -163,12 +163,15 @@ bool rungadgets(CPU& c, uint64_t n) {
     }
 
     dop& d = lookup(c, pc);
+    uint32_t next = pc + 4;
     pc = step(c, d, pc);
     t.budget--;
     if (Access access = gmem[slot->gidx]) slot->seg = segment(*c.Mem, d.seg, access);
     if (pc & 1 || t.budget == 0 || c.Pending) break;
     c.R[15] = pc;
     slot = slotat(c, pc);
+    if (slot && pc != next && slot->heat < Native::Hot && ++slot->heat == Native::Hot)
+      t.native.compile(c, t, slot);
   }
   c.R[15] = c.next = pc & ~1u;
   c.Steps += n - t.budget;
