@@ -5,7 +5,8 @@
 
 namespace zoruduzo::opus {
 
-// Quality above 0 asks for packets of variable length.
+// Uses Bitrate (64 kbit/s for one channel, 96 for two), Speech and Tags. Quality above 0 asks for
+// packets of variable length. The sink gets the whole file at the end.
 format::Err Encode(format::ByteSink& w, format::Stream& s, const format::Options& o);
 
 }  // namespace zoruduzo::opus
