@@ -147,7 +147,8 @@ class Assembler {
   void push(Host reg) { high(reg), byte(0x50 | (reg & 7)); }
   void pop(Host reg) { high(reg), byte(0x58 | (reg & 7)); }
   void call(Host to) { modrm(0xFF, 2, {to}); }
-  void highest(Host to, Host from) { modrm(0xBD, to, {from}, Two | Wide); }  // the number of the highest bit set
+  // The number of the highest bit set.
+  void highest(Host to, Host from) { modrm(0xBD, to, {from}, Two | Wide); }
 
   uint8_t* p;
 

@@ -42,7 +42,8 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
       (g >= Ubfx && g <= Bfc))
     return Compute;
-  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR)) return Memory;
+  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR))
+    return Memory;
   if (g >= VldrD && g <= VmulD) return Float;
   if (g >= Vmrs && g < Codes) {
     bool rounds = g >= VtoiDS && !bit(d.w, 7);  // as FPSCR says
@@ -58,12 +59,14 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if ((w & 0x0E1000D0) == 0x000000D0)  // LDRD, STRD
     return t % 2 == 0 && t < 14 && n != 15 && (bit(w, 22) || m != 15) ? Pair : Foreign;
   // Bytes and halfwords that move their base, and then are found there.
-  bool movesBase = (w & 0x0F600000) == 0x05600000 || ((w & 0x0F600090) == 0x01600090 && bits(w, 5, 2));
+  bool movesBase =
+      (w & 0x0F600000) == 0x05600000 || ((w & 0x0F600090) == 0x01600090 && bits(w, 5, 2));
   if (movesBase) return n != 15 && t != 15 ? Memory : Foreign;
-  if ((w & 0x0F000010) == 0x07000000 && (bits(w, 5, 2) == 0 || bits(w, 7, 5)) && (w & 0x0FFFF070) != 0x079FF000)
+  bool table = (w & 0x0FFFF070) == 0x079FF000;
+  if ((w & 0x0F000010) == 0x07000000 && (bits(w, 5, 2) == 0 || bits(w, 7, 5)) && !table)
     return n != 15 && t != 15 && m != 15 ? ShiftedMemory : Foreign;
   if ((w & 0x0FFFFFF0) == 0x01A0F000) return m != 15 ? MoveTo : Foreign;
-  if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
+  if (table) return m != 15 ? TableTo : Foreign;
   if ((w & 0x0F000000) == 0x0B000000) return LinkTo;
   if ((w & 0x0FFF0FF0) == 0x016F0F10) return t != 15 && m != 15 ? Zeros : Foreign;
   if ((w & 0x0FF000F0) == 0x00600090)  // MLS
