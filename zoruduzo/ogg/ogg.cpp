@@ -4,7 +4,6 @@
 
 #include "zoruduzo/ogg/ogg.h"
 
-#include <algorithm>
 #include <array>
 #include <map>
 #include <numeric>
@@ -38,8 +37,6 @@ uint32_t checksum(std::span<const uint8_t> page) {
 }
 
 }  // namespace
-
-uint32_t CRC(std::span<const uint8_t> bytes) { return add(0, bytes); }
 
 std::vector<uint8_t> Page::Bytes() const {
   base::ByteWriter w;

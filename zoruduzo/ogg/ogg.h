@@ -83,6 +83,4 @@ class PageWriter {
   std::vector<uint8_t> out_;
 };
 
-uint32_t CRC(std::span<const uint8_t> bytes);
-
 }  // namespace zoruduzo::ogg
