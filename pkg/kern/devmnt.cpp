@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"

@@ -9,7 +9,6 @@
 #include <arpa/inet.h>
 #include <poll.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 

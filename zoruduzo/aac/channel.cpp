@@ -11,7 +11,6 @@
 #include "zoruduzo/aac/channel.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <vector>
 

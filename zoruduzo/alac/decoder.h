@@ -1,7 +1,6 @@
 // Decodes Apple Lossless: each packet of its own, so they come in any order.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
 #include <vector>

@@ -4,7 +4,6 @@
 
 #include "zoruduzo/opus/head.h"
 
-#include <algorithm>
 
 #include "base/bytes.h"
 

@@ -3,7 +3,6 @@
 
 #include "zoruduzo/opus/silk/fixed.h"
 
-#include <cstdlib>
 
 namespace zoruduzo::opus {
 

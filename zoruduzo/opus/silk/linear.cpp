@@ -7,7 +7,6 @@
 #include "zoruduzo/opus/silk/linear.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <numbers>
 
 #include "zoruduzo/opus/silk/fixed.h"
