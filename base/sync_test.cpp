@@ -5,6 +5,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/enough_test.h"
+
 namespace base {
 namespace {
 
@@ -12,18 +14,21 @@ using namespace std::literals;
 
 TEST(Token, HasOneOwnerAtATime) {
   Token token;
-  int count = 0;
+  int count = 0;  // under token
+  std::atomic<int> taken = 0;
+  const Enough enough;
   std::vector<std::thread> tasks;
   for (int i = 0; i < 8; i++)
     tasks.emplace_back([&] {
-      for (int n = 0; n < 20000; n++) {
+      for (int n = 0; n < 20000 && !enough; n++) {
         token.take();
         count++;
         token.give();
+        taken++;
       }
     });
   for (auto& t : tasks) t.join();
-  EXPECT_EQ(count, 160000);
+  EXPECT_EQ(count, taken);
   EXPECT_TRUE(token.trytake());
 }
 

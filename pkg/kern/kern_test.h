@@ -8,9 +8,12 @@
 #include <memory>
 #include <thread>
 
+#include "base/enough_test.h"
 #include "pkg/kern/kern.h"
 
 namespace kern {
+
+using base::Enough;
 
 // Each test runs as a first process of its own, on the test's task. At the end
 // no channel and no block may be left over.
@@ -52,17 +55,6 @@ class Task {
  private:
   std::shared_ptr<Proc> proc_;
   std::jthread thread_;
-};
-
-// For tests that do something very often, to meet a race: whether they have done it for so
-// long that a busy machine may leave it at that.
-class Enough {
- public:
-  explicit operator bool() const { return std::chrono::steady_clock::now() > end_; }
-
- private:
-  const std::chrono::steady_clock::time_point end_ =
-      std::chrono::steady_clock::now() + std::chrono::seconds(10);
 };
 
 // The text of the kernel error that body raises; empty when it raises none.

@@ -240,14 +240,15 @@ TEST(RWLock, AWaitingWriterGoesBeforeLaterReaders) {
 TEST(RWLock, ReadersNeverSeeHalfAWrite) {
   RWLock lock;
   int64_t a = 0, b = 0;  // equal under lock
-  std::atomic<int> unequal = 0;
+  std::atomic<int> unequal = 0, writes = 0;
+  const Enough enough;
   std::vector<std::jthread> tasks;
   for (int i = 0; i < 4; i++) {
     tasks.emplace_back([&] {
-      for (int n = 0; n < 20'000; n++) {
+      for (int n = 0; n < 20'000 && !enough; n++) {
         if (n % 8 == 0) {
           std::unique_lock write(lock);
-          a++, b++;
+          a++, b++, writes++;
         } else {
           std::shared_lock read(lock);
           unequal += a != b;
@@ -257,7 +258,7 @@ TEST(RWLock, ReadersNeverSeeHalfAWrite) {
   }
   tasks.clear();
   EXPECT_EQ(unequal, 0);
-  EXPECT_EQ(a, 4 * 20'000 / 8);
+  EXPECT_EQ(a, writes);
 }
 
 }  // namespace

@@ -224,12 +224,13 @@ TEST_F(Qio, WaitsEnd) {
 TEST_F(Qio, ManyWritersAndReadersLoseNothing) {
   constexpr int kWriters = 3, kReaders = 3, kRecords = 3'000;
   for (int mode : {0, int(Qcoalesce), int(Qmsg)}) {
+    const Enough enough;
     struct Record {
       int writer, number;
     };
     auto q = Qopen(2000, mode);
-    std::atomic<int> got[kWriters] = {};
-    std::atomic<int> disorder = 0;
+    std::atomic<int> put[kWriters] = {}, got[kWriters] = {};
+    std::atomic<int> disorder = 0, writing = kWriters;
     std::vector<std::unique_ptr<Task>> writers, readers;
     for (int i = 0; i < kReaders; i++) {
       readers.push_back(std::make_unique<Task>([&] {
@@ -248,20 +249,22 @@ TEST_F(Qio, ManyWritersAndReadersLoseNothing) {
     }
     for (int i = 0; i < kWriters; i++) {
       writers.push_back(std::make_unique<Task>([&, i] {
-        for (int n = 0; n < kRecords; n++) {
+        for (int n = 0; n < kRecords && !enough; n++) {
           Record r = {i, n};
           Qwrite(*q, {reinterpret_cast<uint8_t*>(&r), sizeof r});
+          put[i]++;
         }
+        writing--;
       }));
     }
-    while (Qlen(*q) || got[0] + got[1] + got[2] < kWriters * kRecords) {
+    while (writing || Qlen(*q) || got[0] + got[1] + got[2] < put[0] + put[1] + put[2]) {
       Procinterrupt(readers[0]->proc());
       std::this_thread::sleep_for(std::chrono::microseconds(100));
     }
     writers.clear();
     Qhangup(*q);
     readers.clear();
-    for (auto& n : got) EXPECT_EQ(n, kRecords);
+    for (int i = 0; i < kWriters; i++) EXPECT_EQ(got[i], put[i]);
     EXPECT_EQ(disorder, 0);
   }
 }
