@@ -113,7 +113,7 @@ FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
 
 Piece::Piece(CPU& c, const Threaded& t, uint8_t* at, const Native::Routines& routines)
     : cpu_(c), state_(t), a_(at), routines_(routines) {
-  for (int i = 0; i < 15; i++) places_[i] = field(&cpu_.R[i]);
+  for (int i = 0; i < 16; i++) places_[i] = field(&cpu_.R[i]);
   for (size_t i = 0; i < std::size(hosts); i++) places_[guests[i]] = {hosts[i]};
 }
 

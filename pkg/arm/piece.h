@@ -157,7 +157,7 @@ class Piece {
   std::unordered_map<uint32_t, Head> heads_;  // by address
   size_t foreign_ = 0;
 
-  Place places_[15];
+  Place places_[16];
   std::vector<Exit> exits_;
   std::vector<Refusal> refusals_;
   std::vector<Miss> misses_;
