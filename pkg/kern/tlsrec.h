@@ -1,5 +1,5 @@
-// What the TLS device #a and the SSL device #D share: the protection of records, the
-// channel that carries them, and the handling of keys.
+// What the TLS device #a and the SSL device #D share: the handling of keys, and the channel
+// that carries records. And how those of TLS are protected, which #D does in its own way.
 //
 // No key stays in memory behind its last use. Whatever holds one wipes it at its end.
 #pragma once
@@ -75,6 +75,7 @@ BlockRef qgrab(BlockRef& b, int64_t n);
 // A channel and what is on its way between it and the records.
 class Carrier {
  public:
+  // With `advances` writes go to the channel's own offset, and move it.
   explicit Carrier(ChanRef c, bool advances = false) : c(std::move(c)), advances_(advances) {}
 
   // One task at a time reads. Returns when n bytes have come, which follow each other in
@@ -93,7 +94,7 @@ class Carrier {
   const ChanRef c;
 
  private:
-  const bool advances_;  // whether its own offset tells where to write
+  const bool advances_;
   BlockRef received_, unsent_;
 };
 
