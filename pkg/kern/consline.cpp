@@ -25,7 +25,7 @@ static Queue* lineq;  // complete lines
 static struct {
   QLock lk;
   size_t x = 0;  // bytes in line
-  uint8_t line[1024];
+  uint8_t line[1024] = {};
 } kbd;
 
 static struct {

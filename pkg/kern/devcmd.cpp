@@ -92,16 +92,21 @@ struct CmdConv : Session {
   int Count[3] = {};  // those that use each stream
   Program Child;
 };
-}  // namespace
 
-static struct Conversations {
+struct Conversations {
   Lock L;  // guards the list; what is in it stays for ever
   std::deque<CmdConv> Conv;
-}& cmd = *new Conversations;
+};
+}  // namespace
+
+static Conversations& cmd() {
+  static auto& all = *new Conversations;
+  return all;
+}
 
 static CmdConv& convof(const Qid& qid) {
-  std::lock_guard lock(cmd.L);
-  return cmd.Conv[qid.Path >> kNumbershift];
+  std::lock_guard lock(cmd().L);
+  return cmd().Conv[qid.Path >> kNumbershift];
 }
 
 static void closeconv(CmdConv& c) { static_cast<Session&>(c) = {}; }
@@ -116,13 +121,13 @@ static CmdConv& claim(CmdConv& c, std::string_view state) {
 }
 
 static CmdConv& cmdclone() {
-  std::lock_guard all(cmd.L);
-  for (CmdConv& c : cmd.Conv) {
+  std::lock_guard all(cmd().L);
+  for (CmdConv& c : cmd().Conv) {
     std::unique_lock lock(c.L, std::try_to_lock);
     if (lock && c.Inuse == 0 && !c.Child) return claim(c, "Closed");
   }
-  if (cmd.Conv.size() == Maxconv) Error("no free devices");
-  return claim(cmd.Conv.emplace_back(cmd.Conv.size()), "Closed");
+  if (cmd().Conv.size() == Maxconv) Error("no free devices");
+  return claim(cmd().Conv.emplace_back(cmd().Conv.size()), "Closed");
 }
 
 // Waits for a conversation's program and passes on how it ended.
@@ -176,8 +181,8 @@ static int cmdgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
   if (i == DEVDOTDOT) {
     describe(c, 0, file == Qconv ? Qcmd : Qtop, dp);
   } else if (file == Qcmd) {  // the conversations, then clone
-    std::unique_lock lock(cmd.L);
-    const int convs = int(cmd.Conv.size());
+    std::unique_lock lock(cmd().L);
+    const int convs = int(cmd().Conv.size());
     lock.unlock();
     if (i > convs) return -1;
     if (i == convs)

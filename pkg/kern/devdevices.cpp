@@ -24,32 +24,39 @@ namespace kern {
 
 constexpr size_t kMost = 16 << 20;  // bytes in one read or write
 
-static struct Devices {
+namespace {
+struct Devices {
   Lock lock;  // guards the rest
   std::shared_ptr<Devicefs> fs;
   std::vector<std::string> names;  // a file's qid path is its name's place, from 1
-}& devices = *new Devices;
+};
+}  // namespace
+
+static Devices& devices() {
+  static auto& all = *new Devices;
+  return all;
+}
 
 void Setdevicefs(std::shared_ptr<Devicefs> fs) {
-  std::lock_guard lock(devices.lock);
-  devices.fs.swap(fs);  // the old one ends after the lock
+  std::lock_guard lock(devices().lock);
+  devices().fs.swap(fs);  // the old one ends after the lock
 }
 
 static std::shared_ptr<Devicefs> devicefs() {
-  std::lock_guard lock(devices.lock);
-  return devices.fs;
+  std::lock_guard lock(devices().lock);
+  return devices().fs;
 }
 
 static uint64_t devicepath(const std::string& name) {
-  std::lock_guard lock(devices.lock);
-  auto at = std::ranges::find(devices.names, name);
-  if (at == devices.names.end()) at = devices.names.insert(at, name);
-  return uint64_t(at - devices.names.begin() + 1);
+  std::lock_guard lock(devices().lock);
+  auto at = std::ranges::find(devices().names, name);
+  if (at == devices().names.end()) at = devices().names.insert(at, name);
+  return uint64_t(at - devices().names.begin() + 1);
 }
 
 static std::string devicename(uint64_t path) {
-  std::lock_guard lock(devices.lock);
-  return devices.names[path - 1];
+  std::lock_guard lock(devices().lock);
+  return devices().names[path - 1];
 }
 
 // A directory with the files of these names, or with all: for one operation, since each

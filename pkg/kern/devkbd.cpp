@@ -47,7 +47,7 @@ static void type(int32_t rune) {
 static struct {
   bool collecting = false;
   int nk = 0;
-  int32_t kc[kMostkeys];
+  int32_t kc[kMostkeys] = {};
 } kbdcompose;
 
 static void compose(int32_t key) {

@@ -28,7 +28,7 @@ static std::atomic<bool> panicking = false;  // output is for people now, not fo
 static struct {
   Lock lock;
   size_t size = 0;
-  char text[kLog];
+  char text[kLog] = {};
 } messages;
 
 static void keep(std::string_view text) {
