@@ -1,4 +1,4 @@
-// The sums are those of the original's registers, which held the fraction above the whole
+// The sums are those of the Amiga's registers, which held the fraction above the whole
 // part: the carry of the whole samples goes into the fraction, and the fraction's into the
 // whole samples.
 

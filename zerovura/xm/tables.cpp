@@ -152,7 +152,7 @@ constinit const std::array<uint32_t, 257> panningTab =
 
 int arpTab(int timer) {
   if (timer < 16) return timer % 3;
-  // The original reads on behind its table, and finds these.
+  // Songs were made where one read on behind a table of 16, and found these.
   for (int one : {48, 56, 71, 84, 102, 167})
     if (timer == one) return 1;
   constexpr uint8_t two[][2] = {{17, 47},   {57, 57},   {59, 59},  {61, 61},   {65, 66},
