@@ -105,13 +105,22 @@ static BlockRef pipebread(Chan& c, int64_t n, int64_t offset) {
 
 // A failure interrupts the writer too: a program that does not look at results
 // should not write on for ever.
-static int64_t pipewrite(Chan& c, Bytes data, int64_t) {
+template <class F>
+static int64_t writing(F write) {
   try {
-    return Qwrite(outqueue(c), data);
+    return write();
   } catch (const Kerror&) {
     Procinterrupt(*up);
     throw;
   }
+}
+
+static int64_t pipewrite(Chan& c, Bytes data, int64_t) {
+  return writing([&] { return Qwrite(outqueue(c), data); });
+}
+
+int64_t Pipepass(Chan& c, BlockRef b) {
+  return writing([&] { return Qbwrite(outqueue(c), std::move(b)); });
 }
 
 // The messages of a mount always have room: a process has only one under way.

@@ -246,7 +246,7 @@ BlockRef readdata(Dstate& s, int64_t n) {
 void setchannel(Dstate& s, std::string_view fd) {
   ChanRef c = tlsbuftochan(fd);
   if (Device(*c).Dc == 'D') Error("cannot ssl encrypt devssl files");
-  s.c = std::make_shared<Carrier>(std::move(c), true);
+  s.c = std::make_shared<Carrier>(std::move(c), &s, true);
   s.alg = {};
   s.in.mid = s.out.mid = 0;
 }

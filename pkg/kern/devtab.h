@@ -25,4 +25,7 @@ extern const Dev srvdevtab;      // #s
 extern const Dev devicesdevtab;  // #N
 extern const Dev sddevtab;       // #S
 
+// A write to a pipe that hands over the block itself. The pipe has it before this waits.
+int64_t Pipepass(Chan& c, BlockRef b);
+
 }  // namespace kern

@@ -174,17 +174,6 @@ static void tlsclose(Chan& c) {
 
 // ---- Control messages ----
 
-// Whether c is a file of the conversation, or is carried by one, however deep.
-static bool carriedby(const Chan* c, const TlsRec& tr) {
-  while (Device(*c).Dc == 'a' && c->Aux) {
-    const TlsRec& outer = c->aux<TlsRec>();
-    if (&outer == &tr) return true;
-    if (!outer.c) return false;
-    c = outer.c->c.get();
-  }
-  return false;
-}
-
 static int versionof(std::string_view text) {
   const int64_t version = strtol(text);
   if (version < MinProtoVersion || version > MaxProtoVersion) Error("unsupported version");
@@ -194,10 +183,7 @@ static int versionof(std::string_view text) {
 static void setchannel(TlsRec& tr, std::string_view fd, std::string_view version) {
   if (tr.c) Error(Einuse);
   const int v = versionof(version);
-  ChanRef c = tlsbuftochan(fd);
-  std::lock_guard lock(tdlock);
-  if (carriedby(c.get(), tr)) Error(Ebadusefd);
-  tr.c = std::make_unique<Carrier>(std::move(c));
+  tr.c = std::make_unique<Carrier>(tlsbuftochan(fd), &tr);
   tr.version = v;
   std::lock_guard state(tr.statelk);
   if (tr.state == SClosed) tr.state = SHandshake;

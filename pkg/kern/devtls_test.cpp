@@ -110,7 +110,7 @@ TEST_F(Devtls, ChecksControlMessages) {
             "EncOut: aes_128_cbc\nHashOut: sha1\nChan: #|/data\n");
 }
 
-// Two conversations that carry each other would lock themselves.
+// Conversations that carry each other would lock themselves.
 TEST_F(Devtls, CannotCarryItself) {
   Tls one, two;
   one.data = one.open("data");
@@ -118,6 +118,10 @@ TEST_F(Devtls, CannotCarryItself) {
   EXPECT_EQ(one.refuses(fmt::format("fd {} 0x303", one.data.fd)), Ebadusefd);
   one.say(fmt::format("fd {} 0x303", two.data.fd));
   EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", one.data.fd)), Ebadusefd);
+
+  const File ssl(ok(Sysopen("#D/ssl/clone", ORDWR)));
+  ok(Syswrite(ssl, bytes(fmt::format("fd {}", one.data.fd))));
+  EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", ssl.fd)), Ebadusefd);
 }
 
 // On the caller's descriptor 2.

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+#include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 
 namespace kern {
@@ -70,6 +71,31 @@ BlockRef qgrab(BlockRef& b, int64_t n) {
   return rest;
 }
 
+static Lock carrierlock;
+// In the order in which they were made.
+static std::vector<const Carrier*>& carriers() {  // under carrierlock
+  static auto& all = *new std::vector<const Carrier*>;
+  return all;
+}
+
+Carrier::Carrier(ChanRef channel, const void* conversation, bool advances)
+    : c(std::move(channel)), conversation_(conversation), advances_(advances) {
+  std::lock_guard lock(carrierlock);
+  auto& all = carriers();
+  for (const Chan* at = c.get(); at->Aux;) {
+    if (at->Aux.get() == conversation_) Error(Ebadusefd);
+    auto next = std::ranges::find(all.rbegin(), all.rend(), at->Aux.get(), &Carrier::conversation_);
+    if (next == all.rend()) break;
+    at = (*next)->c.get();
+  }
+  all.push_back(this);
+}
+
+Carrier::~Carrier() {
+  std::lock_guard lock(carrierlock);
+  std::erase(carriers(), this);
+}
+
 Buffer Carrier::need(int64_t n) {
   int64_t have = 0;
   Block* last = nullptr;
@@ -108,24 +134,18 @@ BlockRef Carrier::take(int64_t n) {
 }
 
 void Carrier::flush() {
-  auto sent = [&](int64_t n) {
-    unsent_->Rp += n;
-    if (advances_) c->Offset += n;
-    if (unsent_->length() == 0) unsent_.reset();
-  };
+  if (unsent_ && Device(*c).Dc == '|') {
+    if (advances_) c->Offset += unsent_->length();
+    Pipepass(*c, std::move(unsent_));
+  }
   while (unsent_) {
     // No more than moves at once: of several steps only the first ones may be done.
     Bytes piece = unsent_->data();
     if (c->Iounit) piece = piece.first(std::min<size_t>(piece.size(), c->Iounit));
-    int64_t n;
-    try {
-      n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
-    } catch (const Kerror& e) {
-      // A pipe takes everything at once, and only then waits for room.
-      if (Device(*c).Dc == '|' && e.Text == Eintr) sent(std::ssize(piece));
-      throw;
-    }
-    sent(n);
+    const int64_t n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
+    if (advances_) c->Offset += n;
+    unsent_->Rp += n;
+    if (unsent_->length() == 0) unsent_.reset();
     if (n < std::ssize(piece)) Error(Eintr);
   }
 }

@@ -75,8 +75,11 @@ BlockRef qgrab(BlockRef& b, int64_t n);
 // A channel and what is on its way between it and the records.
 class Carrier {
  public:
-  // With `advances` writes go to the channel's own offset, and move it.
-  explicit Carrier(ChanRef c, bool advances = false) : c(std::move(c)), advances_(advances) {}
+  // The conversation is what its files have as Aux. None may carry itself, not even through
+  // others: it would wait for its own locks, and never end. With `advances` writes go to the
+  // channel's own offset, and move it.
+  Carrier(ChanRef c, const void* conversation, bool advances = false);
+  ~Carrier();
 
   // One task at a time reads. Returns when n bytes have come, which follow each other in
   // memory. A failure, "interrupted" too, loses none.
@@ -94,6 +97,7 @@ class Carrier {
   const ChanRef c;
 
  private:
+  const void* const conversation_;
   const bool advances_;
   BlockRef received_, unsent_;
 };
