@@ -2,6 +2,18 @@
 
 namespace base {
 
+static void relax() {
+#if defined(__x86_64__)
+  __builtin_ia32_pause();
+#endif
+}
+
+void Wakeups::take() {
+  constexpr int kLooks = 100;  // some microseconds
+  for (int i = 0; i < kLooks && count_.load(std::memory_order_relaxed) <= 0; i++) relax();
+  if (count_.fetch_sub(1, std::memory_order_acquire) <= 0) sleep_.acquire();
+}
+
 void Token::takeslow() {
   struct : Turn {
     std::binary_semaphore here{0};

@@ -79,6 +79,20 @@ class Answer {
   std::optional<T> value_;
 };
 
+// Wakeups for one task, kept until it waits. It looks out for a moment before it sleeps:
+// the host takes longer to wake it than most answers take to come.
+class Wakeups {
+ public:
+  void give() {
+    if (count_.fetch_add(1, std::memory_order_release) < 0) sleep_.release();
+  }
+  void take();
+
+ private:
+  std::atomic<int> count_ = 0;  // below 0 while the task sleeps
+  std::binary_semaphore sleep_{0};
+};
+
 // One owner at a time, first come, first served. Taking and giving cost one
 // atomic step each while nobody waits.
 class Token {

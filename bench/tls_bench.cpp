@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
+#include <sched.h>
 
 #include "base/bytes.h"
 #include "base/sync.h"
@@ -91,7 +92,18 @@ static void move(benchmark::State& state, int64_t to, int64_t from, W&& written,
   over.wait();
 }
 
+// Between some cores data takes twice the time that it takes between others, so all tasks
+// stay on the first two.
+static void twocores() {
+  cpu_set_t cores;
+  sched_getaffinity(0, sizeof cores, &cores);
+  for (int core = 0, kept = 0; core < CPU_SETSIZE; core++)
+    if (CPU_ISSET(core, &cores) && ++kept > 2) CPU_CLR(core, &cores);
+  sched_setaffinity(0, sizeof cores, &cores);
+}
+
 static void start() {
+  twocores();
   coresetup();
   Init();
   static auto proc = Procinit0();

@@ -2,8 +2,8 @@
 //
 // A process that sleeps is found in two places: its Rendez points at it and it
 // points at its Rendez. Whoever takes it out of both, under both locks, owes it
-// exactly one Procwakeup; the semaphore behind that keeps a wakeup that comes
-// before the wait. So no wakeup is lost and none is left over.
+// exactly one Procwakeup, and one that comes before the wait is kept. So no wakeup is
+// lost and none is left over.
 //
 // Lock order: a Rendez's lock, then the sleeping process's Rlock. An interrupt
 // knows only the process, so it takes Rlock first and then merely tries the other.
@@ -18,8 +18,8 @@
 
 namespace kern {
 
-void Procsleep() { up->wake.acquire(); }
-void Procwakeup(Proc& p) { p.wake.release(); }
+void Procsleep() { up->wake.take(); }
+void Procwakeup(Proc& p) { p.wake.give(); }
 
 bool takenote(Proc& p) {
   std::scoped_lock lock(p.Rlock);

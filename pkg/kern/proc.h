@@ -5,10 +5,10 @@
 #include <chrono>
 #include <functional>
 #include <memory>
-#include <semaphore>
 #include <span>
 #include <string>
 
+#include "base/sync.h"
 #include "pkg/kern/ref.h"
 
 namespace kern {
@@ -65,7 +65,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   bool rendpulled = false;
 
   // What Procsleep, Procwakeup and Hostwait wait on.
-  std::counting_semaphore<> wake{0};
+  base::Wakeups wake;
   std::atomic<int> wakefd = -1;  // an eventfd, made by the first Hostwait
 };
 
