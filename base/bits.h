@@ -30,8 +30,6 @@ namespace base {
 template <bool HighFirst>
 class BitReader {
  public:
-  static constexpr bool kHighFirst = HighFirst;
-
   BitReader() = default;
   explicit BitReader(std::span<const uint8_t> bytes)
       : data_(bytes.data()), size_(bytes.size()), end_(bytes.size() * 8) {}
