@@ -117,18 +117,21 @@ int hdrSideInfo(const uint8_t* h) {
 
 FrameSearch::Found FrameSearch::next(Bytes bytes) {
   Found found;
+  size_t size = 0;  // of the frame that goes on where the last one ended
   if (bytes.size() > 4 && header_[0] == 0xFF && hdrCompare(header_.data(), bytes.data())) {
     const uint8_t* h = bytes.data();
-    const size_t size = hdrFrameBytes(h, freeFormatBytes_) + hdrPadding(h);
+    size = hdrFrameBytes(h, freeFormatBytes_) + hdrPadding(h);
     if (size == bytes.size() || (size + 4 <= bytes.size() && hdrCompare(h, h + size)) ||
         (size < bytes.size() && syncsAt(afterTag(bytes.subspan(size)))))
       found.size = size;
   }
   if (!found.size) {
+    header_ = {};
     freeFormatBytes_ = 0;
     found = findFrame(bytes, freeFormatBytes_);
+    // When no other frame begins inside of that one, it was good, with junk behind it.
+    if (size && size <= found.offset) return {0, size};
   }
-  header_ = {};
   if (found.size) std::copy_n(bytes.begin() + found.offset, 4, header_.begin());
   return found;
 }

@@ -163,6 +163,7 @@ TEST_F(MP3, TagsAreNoSound) {
   Samples twice = want;
   twice.insert(twice.end(), want.begin(), want.end());
   EXPECT_EQ(heard(joined({file, id31, id3, file, id31, ape})), twice);
+  EXPECT_EQ(heard(joined({file, tag("LYRICSBEGIN", 99), file, tag("", 3)})), twice);
   EXPECT_EQ(Open("mp3", id3).err().text(), "no MP3 frames found in the file: is it an MP3?");
 }
 
@@ -190,8 +191,8 @@ TEST_F(MP3, OpensWhatIsCut) {
   const std::vector<size_t> starts = frames(file);
   for (size_t size = 0; size < starts[4]; size++) {
     auto stream = Open("mp3", Data(file.begin(), file.begin() + size));
-    // The last frame counts when it ends the file, or the next header is there to confirm it.
-    const bool whole = size == starts[2] || size >= starts[2] + 4;
+    // The frame behind the one with facts is the first with sound.
+    const bool whole = size >= starts[2];
     ASSERT_EQ(bool(stream), whole) << size;
     EXPECT_TRUE(!whole || !format::ReadAll(**stream, 1 << 20).samples.empty());
   }
