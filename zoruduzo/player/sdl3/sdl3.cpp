@@ -2,6 +2,10 @@
 // through unchanged, at the device's own rate and channels: converting them is the player's
 // work, which it does better.
 //
+// SDL takes a whole period from a queue and fills up what is missing with silence. A sound that
+// begins with little would break off at once, so a period of silence goes before it, in which
+// the rest arrives.
+//
 // SDL does not say when it has taken something from a queue. A writer that finds it full
 // looks again when a quarter should have been played: often enough for the sound, and
 // seldom enough to cost nothing. The stream's lock is free meanwhile, and a change by
@@ -29,8 +33,11 @@ StreamHandle openstream(SDL_AudioDeviceID device, SDL_AudioSpec spec) {
 
 class Playback final : public Device {
  public:
-  Playback(StreamHandle stream, const SDL_AudioSpec& device)
-      : rate_(device.freq), channels_(device.channels), stream_(std::move(stream)) {}
+  Playback(StreamHandle stream, const SDL_AudioSpec& device, int period)
+      : rate_(device.freq),
+        channels_(device.channels),
+        period_(period),
+        stream_(std::move(stream)) {}
 
   int64_t Rate() const override { return rate_; }
   int64_t Channels() const override { return channels_; }
@@ -47,7 +54,7 @@ class Playback final : public Device {
   Err call(bool (*operation)(SDL_AudioStream*), std::string_view doing);
   int64_t bytes(int64_t frames) const { return frames * channels_ * int64_t(sizeof(float)); }
 
-  const int64_t rate_, channels_;
+  const int64_t rate_, channels_, period_;
   std::mutex mu_;
   StreamHandle stream_;  // under mu_; none once closed
   std::condition_variable changed_;
@@ -60,8 +67,14 @@ Device::Written Playback::Write(std::span<const float> samples) {
   std::unique_lock lock(mu_);
   for (int64_t done = 0;;) {
     if (!stream_) return {done, kClosed};
-    const int queued = SDL_GetAudioStreamQueued(stream_.get());
+    int queued = SDL_GetAudioStreamQueued(stream_.get());
     if (queued < 0) return {done, sdlerror("query queued audio")};
+    if (!queued && !done && all && all < period_) {
+      const std::vector<float> silence(std::min(period_, limit / 2) * channels_);
+      queued = int(silence.size() * sizeof(float));
+      if (!SDL_PutAudioStreamData(stream_.get(), silence.data(), queued))
+        return {done, sdlerror("queue playback samples")};
+    }
     const int64_t frames = std::min(limit - queued / bytes(1), all - done);
     if (frames > 0) {
       if (!SDL_PutAudioStreamData(stream_.get(), &samples[done * channels_], int(bytes(frames))))
@@ -141,8 +154,11 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
     return sdlerror("set float input format");
   if (device.freq <= 0 || device.channels <= 0)
     return Err("SDL3 audio: device returned an invalid format");
+  int period = 0;
+  if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream.get()), &input, &period))
+    return sdlerror("query playback period");
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
-  return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device));
+  return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
 }
 
 std::vector<DeviceInfo> PlaybackDevices() { return devices(SDL_GetAudioPlaybackDevices); }

@@ -3,8 +3,12 @@
 #include "zoruduzo/player/sdl3/sdl3.h"
 
 #include <SDL3/SDL.h>
+#include <fcntl.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "zoruduzo/player/player.h"
@@ -53,6 +57,46 @@ TEST_F(Sdl, QueuesATenthOfASecond) {
   EXPECT_EQ(written.err.text(), "");
   EXPECT_EQ(device->Drain().text(), "");
   EXPECT_EQ(device->Buffered(), 0);
+}
+
+// SDL's other device writes what it plays to a file. Here that is a pipe with room for half a
+// period, so the device goes on only as fast as it is read.
+TEST_F(Sdl, PlaysSoundThatArrivesInPiecesWithoutAGap) {
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  ASSERT_EQ(fcntl(ends[0], F_SETPIPE_SZ, 4096), 4096);
+  SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
+  auto device = open();
+
+  std::vector<float> heard;
+  auto listen = [&](size_t samples) {
+    std::vector<float> next(samples);
+    for (size_t got = 0; got < samples * sizeof(float);) {
+      const ssize_t n =
+          read(ends[0], reinterpret_cast<char*>(next.data()) + got, samples * sizeof(float) - got);
+      ASSERT_GT(n, 0);
+      got += size_t(n);
+    }
+    heard.insert(heard.end(), next.begin(), next.end());
+  };
+  constexpr size_t kPeriod = 1024 * 2;
+  listen(1);  // the device is busy with its first period
+  device->Write(std::vector<float>(440, 0.5f));
+  listen(kPeriod);  // and now with its second one, into which the first piece may have gone
+  device->Write(std::vector<float>(4000, 0.5f));
+  listen(4 * kPeriod);
+
+  const auto begin = std::ranges::find(heard, 0.5f);
+  EXPECT_EQ(std::find(begin, heard.end(), 0.0f) - begin, 4440);
+  fcntl(ends[0], F_SETPIPE_SZ, 1 << 20);  // the device must get through to its end
+  device->Close();
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  close(ends[0]);
+  close(ends[1]);
+  SDL_InitSubSystem(SDL_INIT_AUDIO);
 }
 
 TEST_F(Sdl, ClosingEndsEveryWait) {
