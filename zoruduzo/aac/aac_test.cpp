@@ -151,6 +151,7 @@ TEST(AAC, FindsADTSFrames) {
       {"a first frame that doesn't fit", frame(9, 5) + frame(20) + frame(30), {{23, 20}, {50, 30}}},
       {"another rate", frame(20) + frame(30) + frame(9, 5) + frame(9, 5), {{7, 20}, {34, 30}}},
       {"the last one cut", frame(20) + frame(30) + Data(junk), {{7, 20}, {34, 30}}},
+      {"a tag between", frame(20) + tag + frame(30) + frame(9), {{7, 20}, {1034, 30}, {1071, 9}}},
       {"several blocks",
        frame(20) + frame(30, 4, 2, false, 2),
        {},

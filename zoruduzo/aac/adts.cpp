@@ -1,6 +1,7 @@
 // An ADTS file may begin with an ID3v2 tag and with junk. So its first frame counts only when
-// another one follows that fits. From there on frames lie side by side; where the next one is
-// missing, the file ends.
+// another one follows that fits. From there on frames lie side by side. Where the next one is
+// damaged or a tag lies between them, as in files joined from the parts of a broadcast, the search
+// begins again.
 
 #include "zoruduzo/aac/adts.h"
 
@@ -97,22 +98,31 @@ std::optional<AdtsHeader> parseADTS(Bytes b) {
 Result<AdtsFile> openADTS(Bytes data) {
   AdtsFile file;
   std::optional<AdtsHeader> first;
+  auto alike = [](const AdtsHeader& a, const AdtsHeader& b) {
+    return a.srIndex == b.srIndex && a.channelConfig == b.channelConfig;
+  };
+  bool searching = true;
   for (size_t pos = skipID3(data); pos + 7 <= data.size();) {
     const auto h = parseADTS(data.subspan(pos));
     const bool whole = h && size_t(h->length) <= data.size() - pos;
-    if (first && (!whole || h->srIndex != first->srIndex)) break;
-    if (!first) {
-      bool fits = whole;
-      if (whole && data.size() - pos - h->length >= 7) {
+    if (searching) {
+      bool fits = whole && (!first || alike(*h, *first));
+      if (fits && data.size() - pos - h->length >= 7) {
         const auto next = parseADTS(data.subspan(pos + h->length));
-        fits = next && next->srIndex == h->srIndex && next->channelConfig == h->channelConfig;
+        fits = next && alike(*next, *h);
       }
       if (!fits) {
         pos++;
         continue;
       }
-      first = h;
+      if (!first) first = h;
+      searching = false;
     }
+    if (!whole) {
+      searching = true;
+      continue;
+    }
+    if (h->srIndex != first->srIndex) break;
     if (h->blocks > 1) return errBlocks;
     file.frames.push_back({int64_t(pos) + h->headerLen, h->length - h->headerLen});
     pos += h->length;
