@@ -18,6 +18,7 @@
 #include "base/bytes.h"
 #include "base/text.h"
 #include "base/words.h"
+#include "zoruduzo/format/tags.h"
 
 namespace zoruduzo::flac {
 
@@ -39,7 +40,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
 Err Decoder::Open() {
   if (Err err = file_.Open()) return err;
   budget_ = kBudget;
-  if (Err err = findFirst(skipID3())) return err;
+  if (Err err = findFirst(ID3Length(file_.at(0, 10)))) return err;
   if (Err err = chooseFormat()) return err;
   if (mask_) parseMask();
   if (si_.valid && si_.total > 0) info_.Frames = si_.total;
@@ -50,16 +51,6 @@ Err Decoder::Open() {
 }
 
 // ---- Metadata ----
-
-// An ID3 tag may stand in front. Gives the place behind it.
-int64_t Decoder::skipID3() {
-  const auto b = file_.at(0, 10);
-  if (b.size() < 10 || std::memcmp(b.data(), "ID3", 3) != 0) return 0;
-  const int64_t length =
-      (b[6] & 0x7F) << 21 | (b[7] & 0x7F) << 14 | (b[8] & 0x7F) << 7 | (b[9] & 0x7F);
-  const bool footer = b[5] & 0x10;
-  return length + (footer ? 20 : 10);
-}
 
 Err Decoder::findFirst(int64_t off) {
   const auto marker = file_.at(off, 4);

@@ -39,7 +39,6 @@ class Decoder : public format::Stream, public format::Parted {
   struct Restarts;
 
   // Opening, in this order.
-  int64_t skipID3();
   Err findFirst(int64_t off);
   format::Result<int64_t> metadata(int64_t pos);
   format::Result<std::span<const uint8_t>> read(int64_t off, int64_t n);

@@ -14,6 +14,7 @@
 #include "zoruduzo/flac/subframe.h"
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/format/steady.h"
+#include "zoruduzo/format/tags.h"
 #include "zoruduzo/internal/rawpcm/rawpcm.h"
 
 namespace zoruduzo::flac {
@@ -72,18 +73,6 @@ void putNumber(base::HighBitWriter& w, uint64_t v) {
   while (more < 6 && v >> (5 * more + 6)) more++;
   w.put((0xFF << (7 - more) & 0xFF) | v >> (6 * more), 8);
   while (more--) w.put(0x80 | (v >> (6 * more) & 0x3F), 8);
-}
-
-std::vector<uint8_t> vorbisComment(const std::map<std::string, std::vector<std::string>>& tags) {
-  base::ByteWriter w;
-  auto text = [&](const std::string& s) { w.le<uint32_t>(uint32_t(s.size())).text(s); };
-  size_t count = 0;
-  for (auto& [key, values] : tags) count += values.size();
-  text("zoruduzo (Quenley)");
-  w.le<uint32_t>(uint32_t(count));
-  for (auto& [key, values] : tags)
-    for (auto& value : values) text(key + "=" + value);
-  return std::move(w.bytes);
 }
 
 void blockHeader(base::ByteWriter& w, int type, bool last, size_t length) {
@@ -309,7 +298,7 @@ Err Encode(ByteSink& sink, Stream& source, const Options& options) {
   const int64_t quality = options.Quality ? options.Quality : 5;
   if (quality < 1 || quality > std::ssize(levels))
     return Err("FLAC quality is 1 (fast) to 8 (small)");
-  const auto comment = vorbisComment(options.Tags);
+  const auto comment = Comments("zoruduzo (Quenley)", options);
   if (std::ssize(comment) > kMostBytes) return Err("FLAC holds at most 16 MiB of tags");
 
   const Level level = levels[quality - 1];

@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "zoruduzo/format/steady.h"
+#include "zoruduzo/format/tags.h"
 #include "zoruduzo/ogg/ogg.h"
 #include "zoruduzo/opus/encoder.h"
 #include "zoruduzo/opus/mode_choice.h"
@@ -29,19 +30,6 @@ std::vector<uint8_t> opusHead(int channels, int preSkip, int64_t inputRate) {
   head.le<uint16_t>(uint16_t(preSkip)).le<uint32_t>(uint32_t(inputRate));
   head.le<uint16_t>(0).le<uint8_t>(0);
   return std::move(head.bytes);
-}
-
-std::vector<uint8_t> opusTags(const std::map<std::string, std::vector<std::string>>& tags) {
-  std::vector<std::string> comments;
-  for (const auto& [key, values] : tags)
-    for (const std::string& value : values) comments.push_back(key + "=" + value);
-  base::ByteWriter out;
-  auto add = [&out](std::string_view text) { out.le<uint32_t>(uint32_t(text.size())).text(text); };
-  out.text("OpusTags");
-  add("zoruduzo");
-  out.le<uint32_t>(uint32_t(comments.size()));
-  for (const std::string& comment : comments) add(comment);
-  return std::move(out.bytes);
 }
 
 // A stream's sound at 48 kHz, as far as it was asked for.
@@ -124,7 +112,9 @@ format::Err Encode(format::ByteSink& w, format::Stream& s, const format::Options
 
   ogg::PageWriter pages(kSerial);
   pages.Add(opusHead(channels, int(delay), info.SampleRate), 0, true, false);
-  pages.Add(opusTags(o.Tags), 0, true, false);
+  base::ByteWriter tags;
+  tags.text("OpusTags").add(format::Comments("zoruduzo", o));
+  pages.Add(tags.bytes, 0, true, false);
   std::vector<float> pcm(size_t(length * channels));
   int64_t heard = 0;
   for (int64_t k = 1; heard + delay > (k - 1) * length; k++) {

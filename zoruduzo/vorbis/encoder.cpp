@@ -16,6 +16,7 @@
 
 #include "base/bytes.h"
 #include "zoruduzo/format/steady.h"
+#include "zoruduzo/format/tags.h"
 #include "zoruduzo/ogg/ogg.h"
 #include "zoruduzo/vorbis/books.h"
 #include "zoruduzo/vorbis/decoder.h"
@@ -68,7 +69,7 @@ class Encoder {
   double step_;
   int cutoff_;         // lines from here on are not coded
   double target_ = 0;  // bits of a packet; 0: as many as it takes
-  const std::map<std::string, std::vector<std::string>>& tags_;
+  const Options& options_;
 
   const std::vector<EncBook> books_ = buildBooks();
   const fft::Mdct<double>& mdct_ = fft::Mdct<double>::of(kLines, 2.0 / kLines);
@@ -85,7 +86,7 @@ class Encoder {
 Encoder::Encoder(const Info& info, const Options& o)
     : rate_(info.SampleRate),
       ch_(info.Channels),
-      tags_(o.Tags),
+      options_(o),
       spec_(ch_),
       q_(ch_),
       limit_(ch_ == 2 ? 160 : 320) {
@@ -119,19 +120,7 @@ std::array<std::vector<uint8_t>, 3> Encoder::writeHeaders() {
   ident.le<uint32_t>(0).le<uint32_t>(uint32_t(nominal_)).le<uint32_t>(0);
   ident.le<uint8_t>(11 << 4 | 8).le<uint8_t>(1);  // blocks of 256 and 2048 frames
 
-  auto text = [&](const std::string& s) { comment.le<uint32_t>(uint32_t(s.size())).text(s); };
-  size_t count = 0;
-  for (auto& [key, values] : tags_) count += values.size();
-  comment.text("\3vorbis");
-  text("zoruduzo");
-  comment.le<uint32_t>(uint32_t(count));
-  for (auto& [key, values] : tags_) {
-    std::string upper = key;
-    for (char& c : upper)
-      if (c >= 'a' && c <= 'z') c -= 'a' - 'A';
-    for (auto& value : values) text(upper + "=" + value);
-  }
-  comment.le<uint8_t>(1);
+  comment.text("\3vorbis").add(Comments("zoruduzo", options_, /*upper=*/true)).le<uint8_t>(1);
 
   BitWriter w;
   for (char c : std::string_view("\5vorbis")) w.put(uint8_t(c), 8);
