@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "zoruduzo/format/tags.h"
 #include "zoruduzo/mp3/tables.h"
 
 namespace zoruduzo::mp3 {
@@ -136,15 +137,7 @@ FrameSearch::Found FrameSearch::next(Bytes bytes) {
   return found;
 }
 
-size_t skipID3v2(Bytes bytes) {
-  if (bytes.size() < 10 || !begins(bytes, "ID3") || bytes[3] == 0xFF || bytes[4] == 0xFF) return 0;
-  size_t size = 0;
-  for (uint8_t b : bytes.subspan(6, 4)) {
-    if (b & 0x80) return 0;
-    size = size << 7 | b;
-  }
-  return std::min(size + (bytes[5] & 0x10 ? 20 : 10), bytes.size());
-}
+size_t skipID3v2(Bytes bytes) { return std::min(size_t(format::ID3Length(bytes)), bytes.size()); }
 
 Bytes trimTags(Bytes bytes) {
   for (int tags = 0; tags < 2; tags++) {
