@@ -6,10 +6,10 @@
 #include "zoruduzo/aac/adts.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "base/bits.h"
 #include "zoruduzo/aac/tables.h"
+#include "zoruduzo/format/tags.h"
 
 namespace zoruduzo::aac {
 namespace {
@@ -49,14 +49,6 @@ void readExtension(HighBitReader& r, AscInfo& info) {
   readRate(r);
   if (r.left() >= 12 && r.bits(11) == kPSFollows) info.ps = r.bit();
   if (r.truncated()) info.sbr = info.ps = false;
-}
-
-size_t skipID3(Bytes d) {
-  if (d.size() < 10 || std::memcmp(d.data(), "ID3", 3) != 0) return 0;
-  size_t length = 0;
-  for (int i = 6; i < 10; i++) length = length << 7 | (d[i] & 127);
-  length += d[5] & 0x10 ? 20 : 10;
-  return length > d.size() ? 0 : length;
 }
 
 }  // namespace
@@ -102,7 +94,8 @@ Result<AdtsFile> openADTS(Bytes data) {
     return a.srIndex == b.srIndex && a.channelConfig == b.channelConfig;
   };
   bool searching = true;
-  for (size_t pos = skipID3(data); pos + 7 <= data.size();) {
+  const auto tag = size_t(format::ID3Length(data));
+  for (size_t pos = tag <= data.size() ? tag : 0; pos + 7 <= data.size();) {
     const auto h = parseADTS(data.subspan(pos));
     const bool whole = h && size_t(h->length) <= data.size() - pos;
     if (searching) {
