@@ -102,6 +102,20 @@ PacketList Packets(std::span<const uint8_t> file) {
   return {std::move(packets), {}};
 }
 
+std::vector<std::vector<Packet>> Streams(std::vector<Packet> packets) {
+  std::vector<std::vector<Packet>> streams;
+  std::map<uint32_t, size_t> current;  // by serial number
+  for (Packet& packet : packets) {
+    auto [at, fresh] = current.try_emplace(packet.Serial, streams.size());
+    if (fresh || packet.BOS) {
+      at->second = streams.size();
+      streams.emplace_back();
+    }
+    streams[at->second].push_back(std::move(packet));
+  }
+  return streams;
+}
+
 void PageWriter::append(std::span<const uint8_t> part, uint8_t lacing) {
   body_.insert(body_.end(), part.begin(), part.end());
   lacing_.push_back(lacing);

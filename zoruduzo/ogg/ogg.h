@@ -60,6 +60,10 @@ struct PacketList {
 };
 PacketList Packets(std::span<const uint8_t> file);
 
+// The packets of each stream, in the order of the streams' beginnings. Files that were joined may
+// have used the same serial number: then the first page of a stream tells it from the one before.
+std::vector<std::vector<Packet>> Streams(std::vector<Packet> packets);
+
 // Builds the pages of one stream.
 class PageWriter {
  public:

@@ -1,9 +1,6 @@
-// An Ogg file may hold several streams, one after the other, each with headers of its own. Files
-// that were simply joined have streams of the same number, so the mark on a stream's first page
-// tells them apart.
+// An Ogg file may hold several streams, one after the other, each with headers of its own.
 
 #include "zoruduzo/opus/head.h"
-
 
 #include "base/bytes.h"
 
@@ -90,33 +87,22 @@ base::Result<std::vector<Link>> Open(std::span<const uint8_t> file) {
   ogg::PacketList list = ogg::Packets(file);
   if (list.packets.empty()) return list.err ? list.err : base::Err(ogg::ErrNotOgg);
 
-  std::vector<std::vector<ogg::Packet*>> streams;
-  std::map<uint32_t, size_t> current;  // by number
-  for (ogg::Packet& packet : list.packets) {
-    const auto [found, isNew] = current.try_emplace(packet.Serial, streams.size());
-    if (isNew || packet.BOS) {
-      found->second = streams.size();
-      streams.emplace_back();
-    }
-    streams[found->second].push_back(&packet);
-  }
-
   std::vector<Link> links;
-  for (const auto& packets : streams) {
-    if (!startsWith(packets[0]->Data, "OpusHead")) continue;
+  for (auto& packets : ogg::Streams(std::move(list.packets))) {
+    if (!startsWith(packets[0].Data, "OpusHead")) continue;
     Link link;
-    auto head = ReadHead(packets[0]->Data);
+    auto head = ReadHead(packets[0].Data);
     if (!head) return head.err();
     link.Head = std::move(*head);
     if (packets.size() < 2)
       return base::Err("the Opus stream has no OpusTags header: the file is cut or damaged");
-    auto tags = ReadTags(packets[1]->Data);
+    auto tags = ReadTags(packets[1].Data);
     if (!tags) return tags.err();
     link.Vendor = std::move(tags->Vendor);
     link.Tags = std::move(tags->Values);
     for (size_t i = 2; i < packets.size(); i++) {
-      link.Packets.push_back(std::move(packets[i]->Data));
-      link.Granule.push_back(packets[i]->Granule);
+      link.Packets.push_back(std::move(packets[i].Data));
+      link.Granule.push_back(packets[i].Granule);
     }
     links.push_back(std::move(link));
   }

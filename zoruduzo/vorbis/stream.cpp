@@ -98,21 +98,6 @@ Result<Link> newLink(Packets packets, Decoders& decoders) {
   return link;
 }
 
-// The logical streams of a file, in the order of their beginnings.
-std::vector<Packets> split(Packets packets) {
-  std::vector<Packets> streams;
-  std::map<uint32_t, size_t> current;  // by serial number, which files that were joined may share
-  for (ogg::Packet& packet : packets) {
-    auto [at, fresh] = current.try_emplace(packet.Serial, streams.size());
-    if (fresh || packet.BOS) {
-      at->second = streams.size();
-      streams.emplace_back();
-    }
-    streams[at->second].push_back(std::move(packet));
-  }
-  return streams;
-}
-
 bool begins(const Packets& stream, std::string_view with) {
   return base::textof(stream[0].Data).starts_with(with);
 }
@@ -243,7 +228,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> r) {
   if (packets.empty()) return err ? err : Err(ogg::ErrNotOgg);
   *file = {};
 
-  std::vector<Packets> streams = split(std::move(packets));
+  std::vector<Packets> streams = ogg::Streams(std::move(packets));
   if (begins(streams[0], "OpusHead"))
     if (const auto opus = Lookup("opus"); opus && opus->CanRead()) return opus->Decode(r);
   auto stream = std::make_unique<VorbisStream>();
