@@ -180,10 +180,16 @@ BlockRef newrecord(Dstate& s, Bytes& data) {
 void senddata(Dstate& s, Bytes data) {
   auto writer = Eqlock(s.out.q);
   if (!s.c) Error(Ebadusefd);
-  do {
-    s.c->flush();
-    s.c->send(newrecord(s, data));
-  } while (!data.empty());
+  const size_t size = data.size();
+  try {
+    do {
+      s.c->flush();
+      s.c->send(newrecord(s, data));
+    } while (!data.empty());
+  } catch (const Kerror& e) {
+    if (e.Text == Eintr) throw Ktaken{e, int64_t(size - data.size())};
+    throw;
+  }
 }
 
 [[noreturn]] void badpad(size_t pad, size_t length) {

@@ -209,25 +209,27 @@ class Writing {
 void tlsrecwrite(TlsRec& tr, RecordType type, Bytes data) {
   const bool ishand = type != RApplication;
   const int ok = type == RApplication ? SOpen : SOpen | SHandshake | SRClose;
+  const size_t size = data.size();
   Writing writing(tr);
   trace(tr, "send {}\n", data.size());
   pdump(tr, data, "sent:");
   do {
-    const Bytes piece = data.first(std::min(data.size(), size_t(MaxRecLen)));
-    data = data.subspan(piece.size());
     checkstate(tr, ishand, ok);
     auto onchannel = [&](auto write) {
       try {
         write();
       } catch (const Kerror& e) {
-        if (e.Text != Eintr) tlsError(tr, "channel error");
+        if (e.Text != Eintr) {
+          tlsError(tr, "channel error");
+          throw;
+        }
         // It may have taken the record all the same, and then the next one can follow.
-        else if (!tr.c->unsent() && !data.empty())
-          return;
-        throw;
+        if (tr.c->unsent() || data.empty()) throw Ktaken{e, int64_t(size - data.size())};
       }
     };
     onchannel([&] { tr.c->flush(); });
+    const Bytes piece = data.first(std::min(data.size(), size_t(MaxRecLen)));
+    data = data.subspan(piece.size());
     BlockRef record = seal(tr, type, piece);
     onchannel([&] { tr.c->send(std::move(record)); });
   } while (!data.empty());
@@ -442,6 +444,7 @@ BlockRef readhand(TlsRec& tr, int64_t n) {
     message->Rp++;
     if (kind == RAlert) Error(base::textof(message->data()));
     tr.hprocessed = std::move(message);
+    break;  // also when the conversation has ended behind it
   }
   BlockRef data = qgrab(tr.hprocessed, n);
   tr.handin += data->length();
@@ -473,10 +476,13 @@ void tlshangup(TlsRec& tr) {
       std::lock_guard lock(tr.statelk);
       state = tr.state;
     }
-    if (state & (SOpen | SHandshake | SRClose))
-      sendAlert(tr, ECloseNotify);
+    const bool open = state & (SOpen | SHandshake | SRClose);
+    auto goodbye = [&] { open ? sendAlert(tr, ECloseNotify) : tr.c->flush(); };
+    // A slow peer gets all of it, but nobody who was killed waits for one that does not read.
+    if (open && up->Deadline.load() == Never)
+      goodbye();
     else
-      withoutwaiting(*tr.c, [&] { tr.c->flush(); });
+      withoutwaiting(*tr.c, goodbye);
   }
   tlsSetState(tr, SClosed, ~0);
   tr.processed.reset();

@@ -350,11 +350,40 @@ struct Tcppeer : Tlspeer {
   Fd socket;
 };
 
-class Notes : public KernTest, public testing::WithParamInterface<bool> {
+// A peer of a conversation that another one carries, whose peer is `outer`.
+struct Innerpeer : Tlspeer {
+  explicit Innerpeer(std::unique_ptr<Tlspeer> outer) : Tlspeer(-1), outer(std::move(outer)) {}
+  void write(Bytes data) override { outer->put(RApplication, base::textof(data)); }
+  size_t read(Buffer buf) override {
+    if (come.empty()) come = outer->next().body;
+    const size_t n = std::min(buf.size(), come.size());
+    std::copy_n(come.begin(), n, buf.begin());
+    come.erase(0, n);
+    return n;
+  }
+  std::unique_ptr<Tlspeer> outer;
+  std::string come;
+};
+
+// Over each kind of channel.
+class Notes : public KernTest, public testing::WithParamInterface<std::string_view> {
  protected:
   Notes() {
-    if (!GetParam()) {
+    if (GetParam() == "Pipe") {
       far = tls.carry();
+      peer = std::make_unique<Tlspeer>(far);
+    } else if (GetParam() == "SSL") {
+      int64_t fd[2];
+      ok(Syspipe(fd));
+      for (int64_t& end : fd) {
+        const File ctl(ok(Sysopen("#D/ssl/clone", ORDWR)));
+        ok(Syswrite(ctl, bytes(fmt::format("fd {}", end))));
+        ok(Sysclose(end));
+        end = ok(Sysopen("#D/ssl/" + readsome(ctl, 9, 0) + "/data", ORDWR));
+      }
+      tls.say(fmt::format("fd {} 0x303", fd[0]));
+      ok(Sysclose(fd[0]));
+      far = File(fd[1]);
       peer = std::make_unique<Tlspeer>(far);
     } else {
       Peer listener(SOCK_STREAM);
@@ -362,10 +391,16 @@ class Notes : public KernTest, public testing::WithParamInterface<bool> {
       const std::string number = readsome(net);
       ok(Syswrite(net, bytes(fmt::format("connect 127.0.0.1!{}", listener.port))));
       const int64_t tcp = ok(Sysopen("#I/tcp/" + number + "/data", ORDWR));
-      tls.say(fmt::format("fd {} 0x303", tcp));
+      Tls& first = GetParam() == "TLS" ? outer.emplace() : tls;
+      first.say(fmt::format("fd {} 0x303", tcp));
       ok(Sysclose(tcp));
       ok(Sysclose(net));
       peer = std::make_unique<Tcppeer>(listener.accept());
+    }
+    if (outer) {
+      peer->secure(*outer, "clear", "aes_128_gcm_aead");
+      tls.say(fmt::format("fd {} 0x303", outer->data.fd));
+      peer = std::make_unique<Innerpeer>(std::move(peer));
     }
     peer->secure(tls, "sha1", "aes_128_cbc");
   }
@@ -377,13 +412,16 @@ class Notes : public KernTest, public testing::WithParamInterface<bool> {
     p.interrupt();
     return error;
   }
+  // More than the channel takes while nobody reads.
+  std::string much() const { return std::string(far >= 0 ? 200000 : 32 << 20, 'x'); }
 
+  std::optional<Tls> outer;
   Tls tls;
   File far;
   std::unique_ptr<Tlspeer> peer;
 };
-INSTANTIATE_TEST_SUITE_P(, Notes, testing::Bool(),
-                         [](auto& i) { return i.param ? "TCP" : "Pipe"; });
+INSTANTIATE_TEST_SUITE_P(, Notes, testing::Values("Pipe", "TCP", "TLS", "SSL"),
+                         [](auto& i) { return std::string(i.param); });
 
 TEST_P(Notes, LoseNothingOfARecordThatIsRead) {
   for (size_t cut : {1, 5, 6, 50}) {
@@ -397,7 +435,7 @@ TEST_P(Notes, LoseNothingOfARecordThatIsRead) {
 }
 
 TEST_P(Notes, CutNoRecordThatIsWritten) {
-  const std::string text(GetParam() ? 32 << 20 : 200000, 'x');
+  const std::string text = much();
   EXPECT_EQ(noted([&] { return Syswrite(tls.data, bytes(text)); }), Eintr);
   Process next([&] { ok(Syswrite(tls.data, bytes("next"))); });
   size_t before = 0;
@@ -408,9 +446,16 @@ TEST_P(Notes, CutNoRecordThatIsWritten) {
     before += record.body.size();
   }
   EXPECT_GT(before, 0u);
-  if (!GetParam()) {
+  if (GetParam() == "Pipe") {
     EXPECT_EQ(before, text.size());  // a pipe takes all of it
   }
+}
+
+// Whoever is killed does not wait to say goodbye to a peer that does not read.
+TEST_P(Notes, EndAProcessThatCloses) {
+  EXPECT_EQ(noted([&] { return Syswrite(tls.data, bytes(much())); }), Eintr);
+  up->Deadline = std::chrono::steady_clock::now();
+  for (File* f : {&tls.data, &tls.hand, &tls.ctl}) *f = File();
 }
 
 // ---- The end ----
@@ -427,6 +472,23 @@ TEST_F(Devtls, SaysGoodbyeOnce) {
     EXPECT_EQ(last.type, RAlert);
     EXPECT_EQ(last.body, "\1"s + '\0');
     EXPECT_EQ(peer.next().type, 0);
+  }
+}
+
+// Also when the end is there before its reader has woken.
+TEST_F(Devtls, GivesTheMessagesBeforeTheEnd) {
+  for (int i = 0; i < 20; i++) {
+    Tls t;
+    const File far = t.carry();
+    Tlspeer peer(far);
+    peer.secure(t, "clear", "aes_128_gcm_aead");
+    Caller hand([&] { return readsome(t.hand); });
+    while (hand.proc().State != Wakeme) std::this_thread::yield();
+    peer.put(RHandshake, "news");
+    peer.put(RAlert, "\1"s + '\0');
+    std::string buf(100, 0);
+    EXPECT_EQ(failed(Sysread(t.data, base::bytesof(buf))), "tls hungup");
+    EXPECT_EQ(hand.result(), "news");
   }
 }
 

@@ -138,14 +138,24 @@ void Carrier::flush() {
     if (advances_) c->Offset += unsent_->length();
     Pipepass(*c, std::move(unsent_));
   }
+  auto sent = [&](int64_t n) {
+    if (advances_) c->Offset += n;
+    unsent_->Rp += n;
+    if (unsent_->length() == 0) unsent_.reset();
+  };
   while (unsent_) {
     // No more than moves at once: of several steps only the first ones may be done.
     Bytes piece = unsent_->data();
     if (c->Iounit) piece = piece.first(std::min<size_t>(piece.size(), c->Iounit));
-    const int64_t n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
-    if (advances_) c->Offset += n;
-    unsent_->Rp += n;
-    if (unsent_->length() == 0) unsent_.reset();
+    int64_t n;
+    try {
+      n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
+    } catch (const Ktaken& e) {
+      sent(e.Taken);
+      Procinterrupt(*up);  // as from a pipe: the next record does not wait either
+      throw;
+    }
+    sent(n);
     if (n < std::ssize(piece)) Error(Eintr);
   }
 }

@@ -69,6 +69,12 @@ struct Owned {
 
 // ---- The carrying channel ----
 
+// "interrupted", from a write to a conversation that has taken this much of the data: it is
+// on its way, and must not be written again.
+struct Ktaken : Kerror {
+  int64_t Taken;
+};
+
 // Takes up to n bytes off the front of a block; all of them leave none.
 BlockRef qgrab(BlockRef& b, int64_t n);
 
