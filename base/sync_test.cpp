@@ -12,6 +12,25 @@ namespace {
 
 using namespace std::literals;
 
+// None is lost and none comes of itself, whether the task sleeps, looks out or is late.
+TEST(Wakeups, ComeAsOftenAsTheyAreGiven) {
+  Wakeups wakeups;
+  constexpr int each = 5000;
+  std::atomic<int> given = 0;
+  auto give = [&] {
+    for (int i = 0; i < each; i++) {
+      if (i % 50 == 0) std::this_thread::sleep_for(100us);
+      given++;
+      wakeups.give();
+    }
+  };
+  std::jthread one(give), two(give);
+  for (int taken = 1; taken <= 2 * each; taken++) {
+    wakeups.take();
+    ASSERT_GE(given, taken);
+  }
+}
+
 TEST(Token, HasOneOwnerAtATime) {
   Token token;
   int count = 0;  // under token
