@@ -157,10 +157,14 @@ Bytes trimTags(Bytes bytes) {
 VBRHeader parseVBRHeader(Bytes frame) {
   if (frame.size() < 8 || frame[0] != 0xFF || hdrLayer(frame.data()) != 3) return {};
   if (frame.size() >= 40 && begins(frame.subspan(36), "VBRI")) return {true, {}};
-  const size_t at = 4 + (hdrCRC(frame.data()) ? 2 : 0) + hdrSideInfo(frame.data());
-  if (frame.size() < at + 8) return {};
-  const Bytes tag = frame.subspan(at);
-  if (!begins(tag, "Xing") && !begins(tag, "Info")) return {};
+  const size_t at = 4 + hdrSideInfo(frame.data());
+  Bytes tag;
+  auto found = [&](size_t from) {
+    tag = frame.subspan(std::min(from, frame.size()));
+    return tag.size() >= 8 && (begins(tag, "Xing") || begins(tag, "Info"));
+  };
+  // Where frames have a checksum, most encoders don't count it here.
+  if (!found(at) && !(hdrCRC(frame.data()) && found(at + 2))) return {};
   const uint8_t flags = tag[7];
   if (!(flags & 1)) return {true, {}};
   const size_t encoder = 12 + (flags & 2 ? 4 : 0) + (flags & 4 ? 100 : 0) + (flags & 8 ? 4 : 0);

@@ -184,6 +184,13 @@ TEST_F(MP3, LeavesOutWhatEncodersAdd) {
     file[tag + 143] = uint8_t(c.padding);
     EXPECT_EQ((*Open("mp3", file))->info().Frames, c.frames) << c.delay << ", " << c.padding;
   }
+  // With checksums, which the place of these facts may count or not.
+  for (size_t moved : {0, 2}) {
+    Data file = good;
+    file[1] &= 0xFE;
+    std::copy_n(&good[tag], 156, &file[tag + moved]);
+    EXPECT_EQ((*Open("mp3", file))->info().Frames, 10 * 1152 - 1057) << moved;
+  }
 }
 
 TEST_F(MP3, OpensWhatIsCut) {
