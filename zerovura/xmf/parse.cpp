@@ -1,7 +1,11 @@
 // Nodes of the tree are folders of nodes or files. A file may be packed, and its node says how
-// long it is then: a few bytes could claim and unpack to anything, so that has a limit.
+// long it is then. A few bytes can unpack to a thousand times as many, and the events and zones
+// that these stand for take much more memory still. Real songs and sounds pack far less well,
+// so the limit for all nodes together follows the size of the file.
 
 #include <zlib.h>
+
+#include <algorithm>
 
 #include "base/bytes.h"
 #include "base/text.h"
@@ -13,8 +17,8 @@ namespace {
 using base::Err;
 using Bytes = std::span<const uint8_t>;
 
-constexpr uint64_t kMostUnpacked = 64 << 20;
-constexpr uint64_t kMostTogether = 256 << 20;
+constexpr uint64_t kMostUnpacked = 64 << 20;  // of a node
+constexpr uint64_t kAlways = 4 << 20, kMostTogether = 256 << 20, kBestRatio = 64;
 constexpr int kDeepest = 100;
 
 // Numbers have seven bits in each byte, and another byte follows where the eighth is set.
@@ -37,7 +41,8 @@ struct Reader {
 
 class Parser {
  public:
-  explicit Parser(const music::Data& data) : data_(data) {}
+  explicit Parser(const music::Data& data)
+      : data_(data), spare_(std::clamp(kBestRatio * data->size(), kAlways, kMostTogether)) {}
   music::Result<File> parse();
 
  private:
@@ -47,13 +52,13 @@ class Parser {
 
   const music::Data data_;
   File file_;
-  uint64_t unpacked_ = 0;
+  uint64_t spare_;  // bytes that nodes may still unpack to
 };
 
 music::Result<music::Data> Parser::unpack(Bytes packed, uint64_t size) {
-  if (size == 0 || size > kMostUnpacked || unpacked_ + size > kMostTogether)
+  if (size == 0 || size > std::min(kMostUnpacked, spare_))
     return Err("an XMF node unpacks to a size that cannot be");
-  unpacked_ += size;
+  spare_ -= size;
   std::vector<uint8_t> out(size + 1);  // one more shows that there is more
   z_stream z{};
   z.next_in = const_cast<uint8_t*>(packed.data());

@@ -94,7 +94,7 @@ TEST(XMF, PlaysAsMIDIDoes) {
 TEST(XMF, RefusesDamage) {
   Bytes deep = node(kSong);
   for (int i = 0; i < 101; i++) deep = folder({deep});
-  std::vector<Bytes> bombs(5, packed(Bytes(60 << 20)));
+  const std::vector<Bytes> bombs(2, packed(Bytes(3 << 20)));  // too much together
   const struct {
     music::Data file;
     const char* error;
