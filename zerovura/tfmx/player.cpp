@@ -61,7 +61,7 @@ void Player::step() {
 
 // The first track that comes to its pattern's end brings the next line, and all begin again.
 void Player::patternStep() {
-  for (int round = 0; round < kMostRounds; round++) {
+  for (int round = 0; round < kMostRounds && commands_ < kMostCommands; round++) {
     if (std::ranges::none_of(tracks_, [&](Track& t) { return trackStep(t); })) break;
     pos_++;
     loadLine();

@@ -158,6 +158,17 @@ TEST(TFMX, MeasuresItsSongs) {
   }
 }
 
+// Tracks that never wait, beside one that brings a line at once, and a tempo of 13,000 ticks a
+// second: all of it would take ten times as long as it lasts.
+TEST(TFMX, TicksOfDamagedSongsAreShort) {
+  auto music = Tune{.lines = {{0, 0, 0, 0, 0, 0, 0, 0x0100}, {kCommandLine, 2, 0, 0x7FFF}},
+                    .patterns = {{0xF2000000}, {kEnd}}}
+                   .open();
+  Player player(static_cast<const Module&>(**music), 0, nullptr);
+  player.step();
+  EXPECT_LT(player.commands(), 10'000);
+}
+
 TEST(TFMX, FindsItsOtherFile) {
   const std::pair<std::string, std::string> names[] = {
       {"mdat.Tune", "smpl.Tune"}, {"MDAT.Tune", "SMPL.Tune"}, {"song.Tfx", "song.sam"},
