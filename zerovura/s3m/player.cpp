@@ -395,7 +395,7 @@ void Player::docmd1() {
       }
       if (cmd != 'H' && cmd != 'K' && cmd != 'R' && cmd != 'U') c.avibcnt |= 0x80;
     }
-    once(c);
+    command(c);
   }
 }
 
@@ -404,7 +404,27 @@ void Player::docmd2() {
     Channel& c = ch_[i];
     if (!c.achannelused || !c.cmd) continue;
     c.achannelused |= 0x80;
-    other(c);
+    command(c);
+  }
+}
+
+// Some commands work in every tick, the others in the first one of a row or in the rest.
+void Player::command(Channel& c) {
+  switch ('@' + c.cmd) {
+    case 'D':
+      return volslide(c, After::nothing);
+    case 'E':
+      return slide(c, 1);
+    case 'F':
+      return slide(c, -1);
+    case 'I':
+      return tremor(c);
+    case 'J':
+      return arp(c);
+    case 'Q':
+      return retrig(c);
+    default:
+      return first() ? once(c) : other(c);
   }
 }
 
@@ -423,24 +443,6 @@ void Player::once(Channel& c) {
       startrow_ = 10 * x + y;
       breakpat_ = 1;
       break;
-    case 'D':
-      volslide(c, After::nothing);
-      break;
-    case 'E':
-      slide(c, 1);
-      break;
-    case 'F':
-      slide(c, -1);
-      break;
-    case 'I':
-      tremor(c);
-      break;
-    case 'J':
-      arp(c);
-      break;
-    case 'Q':
-      retrig(c);
-      break;
     case 'S':
       scommand1(c);
       break;
@@ -451,35 +453,17 @@ void Player::once(Channel& c) {
 
 void Player::other(Channel& c) {
   switch ('@' + c.cmd) {
-    case 'D':
-      volslide(c, After::nothing);
-      break;
-    case 'E':
-      slide(c, 1);
-      break;
-    case 'F':
-      slide(c, -1);
-      break;
     case 'G':
       toneslide(c, false);
       break;
     case 'H':
       vibrato(c, 5, false);
       break;
-    case 'I':
-      tremor(c);
-      break;
-    case 'J':
-      arp(c);
-      break;
     case 'K':
       volslide(c, After::vibrato);
       break;
     case 'L':
       volslide(c, After::toneslide);
-      break;
-    case 'Q':
-      retrig(c);
       break;
     case 'R':
       tremolo(c);

@@ -44,6 +44,7 @@ class Player {
 
   void docmd1();
   void docmd2();
+  void command(Channel& c);
   void once(Channel& c);
   void other(Channel& c);
   void volslide(Channel& c, After after);
