@@ -178,6 +178,7 @@ TEST(MED, RunsSyntheticInstruments) {
   const std::pair<Tune, Values> periods[] = {
       {synth({0x40, 0xFF}, {0, 0xF2, 3, 0xFF}), {428, 431, 434, 437}},
       {synth({0x40, 0xFF}, {0xFC, 0, 7, 12, 0xFD, 0, 0xFF}), {428, 286, 214, 428, 286}},
+      {synth({0x40, 0xFF}, {0xFC, 0, 7, 0xFF}), {428, 286, 428, 286}},
       {synth({0x40, 0xFF}, {0xF4, 64, 0xF5, 128, 0xFF}), {428, 428, 439, 443}},
   };
   for (auto& [tune, want] : periods) EXPECT_EQ(after(tune, want.size()), want) << want[2];

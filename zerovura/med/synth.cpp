@@ -159,8 +159,8 @@ void Synth::stepWave(const Instrument& in, int& jump) {
 
 int Synth::arpeggio(const Instrument& in) {
   auto byte = [&](size_t at) { return at < in.WaveTable.size() ? in.WaveTable[at] : kListEnd; };
-  if (!arp_ || byte(arp_) == kListEnd) return 0;
-  if (byte(aidx_) == kListEnd) aidx_ = arp_;
+  if (!arp_ || byte(arp_) >= kListEnd) return 0;
+  if (byte(aidx_) >= kListEnd) aidx_ = arp_;
   return byte(aidx_++);
 }
 
