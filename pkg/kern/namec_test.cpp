@@ -107,6 +107,19 @@ TEST_F(Names, UnionsAreSearchedInOrder) {
   EXPECT_EQ(errorof([] { unmount("", "/n/D"); }), "not mounted");
 }
 
+TEST_F(Names, UnionsThatAreBoundInCirclesStaySmall) {
+  for (int i = 0; i < 5; i++)
+    for (int order : {MBEFORE, MAFTER}) bind("/n/a", "/n/a", order);
+  EXPECT_EQ(members("/n/a"), "aa");
+  EXPECT_EQ(errorof([] { bind("/n/a", "/n/a", MAFTER | MCREATE); }), "inconsistent mount");
+
+  for (int i = 0; i < 30; i++) {
+    bind("/n/A", "/n/B", i % 2 ? MBEFORE : MAFTER);
+    bind("/n/B", "/n/A", i % 2 ? MBEFORE : MAFTER);
+  }
+  EXPECT_LE(members("/n/A").size(), 100u);
+}
+
 TEST_F(Names, AFileIsBoundOnlyInPlaceOfAFile) {
   EXPECT_EQ(errorof([] { bind("/n/a", "/n/x", MREPL); }), "inconsistent mount");
   EXPECT_EQ(errorof([] { bind("/n/x", "/n/a", MREPL); }), "inconsistent mount");

@@ -45,7 +45,7 @@ static void removemounts(Pgrp& pg, Mhead& head, const Mount* one, std::list<Moun
 }
 
 // The mounts that binding `what` makes: itself, and the rest of the union that
-// it stands for.
+// it stands for. Each once: unions that are bound to each other would double each time.
 static std::list<Mount> newmounts(Chan& what, int flag, std::string_view spec) {
   std::list<Mount> made;
   made.push_back({.To = Share(what), .Mflag = flag, .Spec = std::string(spec)});
@@ -56,10 +56,13 @@ static std::list<Mount> newmounts(Chan& what, int flag, std::string_view spec) {
   const std::vector<Mount*>& members = what.Umh->Union;
   bool creates = members.empty() || (members.size() == 1 && (members[0]->Mflag & MCREATE));
   if ((flag & MCREATE) && !creates) Error(Emount);
-  for (size_t i = 1; i < members.size(); i++)
+  for (size_t i = 1; i < members.size(); i++) {
+    auto same = [&](const Mount& m) { return Eqchan(*m.To, *members[i]->To); };
+    if (std::ranges::any_of(made, same)) continue;
     made.push_back({.To = members[i]->To.share(),
                     .Mflag = order == MREPL ? int(MAFTER) : order,
                     .Spec = members[i]->Spec});
+  }
   return made;
 }
 
@@ -84,6 +87,7 @@ void Cmount(Chan& what, Chan& old, int flag, std::string_view spec) {
   }
 
   Mhead& head = **it;
+  if (order != MREPL && what.Umh.get() == &head) return;  // a union has its own members already
   std::unique_lock lock(head.Lock);
   if (order == MREPL) removemounts(pg, head, nullptr, gone);
   auto at = order == MBEFORE ? head.Union.begin() : head.Union.end();
