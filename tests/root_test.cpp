@@ -371,6 +371,23 @@ TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
   EXPECT_EQ(run("echo alive"), "alive\n");
 }
 
+TEST_F(Root, DelAsACommandEndsLeavesOnePromptALine) {
+  for (int i = 0; i < 40; i++) {
+    type("echo x");
+    key('\n');
+    auto shows = [&](auto ready) {
+      std::unique_lock lock(mu);
+      return news.wait_for(lock, std::chrono::seconds(20), ready);
+    };
+    ASSERT_TRUE(shows([] { return shown.starts_with("echo x\nx\n"); })) << i << shown;
+    auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(i * 25);
+    while (std::chrono::steady_clock::now() < end) {}
+    key(kern::Kdel);
+    ASSERT_TRUE(shows([] { return shown == "echo x\nx\n\n% " || shown == "echo x\nx\n% \n% "; })) << i << shown;
+    output();
+  }
+}
+
 TEST_F(Root, LinesAreEdited) {
   type("ec");
   for (int i = 0; i < 4; i++) key('\b');  // more than there is
@@ -450,7 +467,7 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
 
   for (char c : std::string_view("typed\n")) key(c);  // is not written over the picture
   key(kern::Kdel);
-  EXPECT_EQ(output(), "paint\n");
+  EXPECT_EQ(output(), "paint\n\n");
   EXPECT_TRUE(becomes(200, 100, white));
 }
 

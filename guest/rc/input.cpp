@@ -32,9 +32,14 @@ extern const char unseen[], called[];  // the instructions between the look and 
 
 }  // extern "C"
 
+// What an interrupt gave up is still on the screen's line. The next prompt begins a new
+// one: nobody else knows whether the last prompt came before the interrupt or after it.
+static volatile bool midline;
+
 Noted interrupted(Ureg* at, const char* note) {
   if (std::string_view(note) != "interrupt") return NDFLT;
   stopped = true;
+  midline = true;
   if (at->pc >= uint32_t(unseen) && at->pc < uint32_t(called)) {
     at->r[0] = 0;
     at->pc = uint32_t(called);
@@ -47,8 +52,11 @@ bool Input::fill() {
   if (prompts_) {
     Words prompts = ::get("prompt");
     prompts.resize(2);
-    write(2, prompts[inside_]);
+    std::string prompt = text(midline ? "\n" : "", prompts[inside_]);
     inside_ = true;
+    midline = false;
+    unlessstopped(PWRITE, 2, prompt.data(), int(prompt.size()), -1, -1);
+    if (stopped) midline = true;
   }
   char buf[4096];
   int n = unlessstopped(PREAD, fd_, buf, sizeof buf, -1, -1);

@@ -93,7 +93,6 @@ void Console::edit(base::Rune r) {
     case Kdel:  // nothing that was typed before counts any more
       line_.clear();
       ready_.clear();
-      ::write(screen, "\n");
       tell(text("/proc/", group, "/notepg"), "interrupt");
       return;
   }
