@@ -432,6 +432,8 @@ static void sslclose(Chan& c) {
     if (--s.ref > 0) return;
     dstate()[sslCONV(c)] = nullptr;
   }
+  // A note may have cut a record. Nobody who was killed waits for a peer that does not read.
+  if (s.c && up->Deadline.load() == Never) Quietly([&] { s.c->flush(); });
   s.processed.reset();
   s.in.forget();
   s.out.forget();

@@ -1,5 +1,6 @@
 #include <optional>
 
+#include "pkg/kern/net_test.h"
 #include "pkg/kern/tls_test.h"
 
 namespace kern {
@@ -239,6 +240,29 @@ TEST_F(Devssl, NotesCutNoRecord) {
   EXPECT_EQ(error, Eintr);
   ok(Syswrite(far, bytes("llo")));
   EXPECT_EQ(readsome(s.data), "hello");
+}
+
+// A note ends a write while the socket has a part of a record; the rest follows before the end.
+TEST_F(Devssl, ClosesBetweenRecords) {
+  Peer listener(SOCK_STREAM);
+  File net(ok(Sysopen("#I/tcp/clone", ORDWR)));
+  const std::string number = readsome(net);
+  ok(Syswrite(net, bytes(fmt::format("connect 127.0.0.1!{}", listener.port))));
+  std::optional<Ssl> s(std::in_place);
+  s->carry(File(ok(Sysopen("#I/tcp/" + number + "/data", ORDWR))));
+  net = File();
+  const Fd peer = listener.accept();
+  {
+    Process writer([&] { Syswrite(s->data, bytes(std::string(16 << 20, 'x'))); });
+    writer.reachwait();
+    writer.interrupt();
+  }
+  Process closer([&] { s.reset(); });
+  std::vector<uint8_t> got(16 << 20);
+  size_t size = 0, at = 0;
+  while (size_t n = size_t(read(peer, &got[size], got.size() - size))) size += n;
+  while (at < size) at += 2 + (base::be<uint16_t>(&got[at]) & 0x7FFF);
+  EXPECT_EQ(at, size);
 }
 
 }  // namespace
