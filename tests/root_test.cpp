@@ -171,6 +171,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"cmp ann bob", "ann and bob differ at byte 6\n"},
       {"mkdir old; mv ann copy old; ls old", "old/ann\nold/copy\n"},
       {"cp -r old new; rm -r old; ls new", "new/ann\nnew/copy\n"},
+      {"mkdir new /bin/new", "mkdir: new exists\nmkdir: mounted directory forbids creation: '/bin/new'\n"},
       {"rm new", "rm: directory not empty: 'new'\n"},
       {"cat gone", "cat: file does not exist: 'gone'\n"},
       {"echo $status", "error\n"},
