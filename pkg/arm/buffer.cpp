@@ -1,6 +1,7 @@
 // The bytes are pages of their own, straight from the system: they come zeroed
 // and cost nothing until written, and growing moves page table entries in place of
-// bytes.
+// bytes. Even that adds up for a heap that grows by a page at a time, so a buffer that
+// grows gets twice the address space.
 //
 // A copy must not even read the pages that nobody has used: each first touch costs
 // microseconds, and a stack has thousands of them. The system's page map tells which
@@ -122,20 +123,29 @@ Buffer::Buffer(const Buffer& from) : Buffer(from.size_) {
 }
 
 void Buffer::resize(size_t n) {
-  size_t old = pages(size_), want = pages(n);
+  size_t want = pages(n);
   if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
   if (want == 0) {
-    if (old) spares.give(data_, old);
+    if (room_) spares.give(data_, room_);
     data_ = nullptr;
-  } else if (void* spare = old ? nullptr : spares.take(want)) {
+    room_ = 0;
+  } else if (void* spare = room_ ? nullptr : spares.take(want)) {
     data_ = static_cast<uint8_t*>(spare);
-  } else if (want != old) {
-    void* p = old ? mremap(data_, old, want, MREMAP_MAYMOVE)
-                  : mmap(nullptr, want, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (p == MAP_FAILED) throw std::bad_alloc();
-    data_ = static_cast<uint8_t*>(p);
+    room_ = want;
+  } else if (want > room_ || n < size_) {
+    size_t ample = want > room_ ? std::max(want, 2 * room_) : want;
+    if (!map(ample) && !map(want)) throw std::bad_alloc();
   }
   size_ = n;
+}
+
+bool Buffer::map(size_t room) {
+  void* p = room_ ? mremap(data_, room_, room, MREMAP_MAYMOVE)
+                  : mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (p == MAP_FAILED) return false;
+  data_ = static_cast<uint8_t*>(p);
+  room_ = room;
+  return true;
 }
 
 }  // namespace arm

@@ -34,10 +34,13 @@ class Buffer {
   void swap(Buffer& other) noexcept {
     std::swap(data_, other.data_);
     std::swap(size_, other.size_);
+    std::swap(room_, other.room_);
   }
+  bool map(size_t room);
 
   uint8_t* data_ = nullptr;
   size_t size_ = 0;
+  size_t room_ = 0;  // mapped; zeros from size_ on
 };
 
 }  // namespace arm

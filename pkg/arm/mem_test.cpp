@@ -72,6 +72,17 @@ TEST(Buffer, ReadsAsZeroWhereItGrew) {
   }
 }
 
+TEST(Buffer, RarelyMovesWhileItGrowsByPages) {
+  Buffer b;
+  int moves = 0;
+  for (size_t n = 4096; n <= 16 << 20; n += 4096) {
+    const uint8_t* before = b.data();
+    b.resize(n);
+    moves += b.data() != before;
+  }
+  EXPECT_LT(moves, 20);
+}
+
 TEST(Buffer, CopiesEverything) {
   Buffer b(3 * 4096 + 5);
   b.data()[0] = 1;
