@@ -334,6 +334,25 @@ TEST(AAC, RefusesUnits) {
     EXPECT_EQ(Decoder::New(type, rate, channels).err().text(), error);
 }
 
+// A channel with one line: 1, 0, 0, 0 in codebook 1.
+void tone(Writer& w) {
+  single(w, 0, 1, 160);
+  w.put(1, 4);
+  w.put(1, 5);
+  w.put(0, 4);
+  w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+}
+
+std::vector<int> audible(const std::vector<float>& samples, int channels) {
+  std::vector<int> found;
+  for (int c = 0; c < channels; c++) {
+    float sum = 0;
+    for (size_t i = c; i < samples.size(); i += channels) sum += std::abs(samples[i]);
+    if (sum > 0) found.push_back(c);
+  }
+  return found;
+}
+
 // What is no sound between the elements, and the order that a stream tells itself.
 TEST(AAC, WalksOverElements) {
   Writer w;
@@ -359,12 +378,7 @@ TEST(AAC, WalksOverElements) {
   for (int i = 0; i < 20; i++) w.put(0, 8);
   auto sound = [](Writer& w) {
     for (int i = 0; i < 4; i++) silence(w);
-    // The fifth channel has a line: 1, 0, 0, 0 in codebook 1.
-    single(w, 0, 1, 160);
-    w.put(1, 4);
-    w.put(1, 5);
-    w.put(0, 4);
-    w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+    tone(w);
     w.put(7, 3);
   };
   sound(w);
@@ -374,12 +388,8 @@ TEST(AAC, WalksOverElements) {
     std::vector<float> samples;
     const auto channels = decoder->Decode(unit.bytes(), samples);
     ASSERT_TRUE(channels) << channels.err().text();
-    ASSERT_EQ(*channels, 5);
-    for (int c = 0; c < 5; c++) {
-      float sum = 0;
-      for (size_t i = c; i < samples.size(); i += 5) sum += std::abs(samples[i]);
-      EXPECT_EQ(sum > 0, c == 2) << c;  // the low one comes before the sides
-    }
+    EXPECT_EQ(*channels, 5);
+    EXPECT_EQ(audible(samples, *channels), std::vector{2});  // the low one comes before the sides
   };
   check(w);
 
@@ -389,6 +399,25 @@ TEST(AAC, WalksOverElements) {
   check(later);
   *decoder = decoder->restarted();
   check(later);
+}
+
+TEST(AAC, SingleSideSpeakerIsTheLowChannel) {
+  Writer w;
+  w.put(5, 3);  // a front pair and a centre, one at the side, and a back pair
+  w.put(0, 10);
+  for (auto [count, bits] : {std::pair{2, 4}, {1, 4}, {1, 4}, {0, 2 + 3 + 4 + 3}})
+    w.put(count, bits);
+  for (int pair : {1, 0, 0, 1}) w.put(pair << 4, 5);
+  w.align();
+  w.put(0, 8);
+  for (int i = 0; i < 6; i++) i == 3 ? tone(w) : silence(w);
+  w.put(7, 3);
+
+  std::vector<float> samples;
+  const auto channels = Decoder::New(2, 3, 0)->Decode(w.bytes(), samples);
+  ASSERT_TRUE(channels) << channels.err().text();
+  EXPECT_EQ(*channels, 6);
+  EXPECT_EQ(audible(samples, *channels), std::vector{3});
 }
 
 // HE-AAC v2: a unit like those above, with payloads.

@@ -172,14 +172,15 @@ Err Decoder::readChannels(HighBitReader& r, int id) {
   return {};
 }
 
-// Says where the channels play, for a stream whose configuration doesn't.
+// Says where the channels play, for a stream whose configuration doesn't. No room has a single side
+// speaker: a common encoder declares the low-frequency channel as one, between front and back.
 void Decoder::readPCE(HighBitReader& r) {
   r.skip(4 + 2 + 4);
   struct Row {
     uint32_t count;
     std::vector<uint8_t> pair, single;
   } rows[] = {{r.bits(4), {kFL, kFR}, {kFC}},
-              {r.bits(4), {kSL, kSR}, {kSL}},
+              {r.bits(4), {kSL, kSR}, {kLow}},
               {r.bits(4), {kBL, kBR}, {kBC}}};
   const uint32_t low = r.bits(2), data = r.bits(3), coupling = r.bits(4);
   if (r.bit()) r.skip(4);
