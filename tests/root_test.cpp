@@ -398,9 +398,11 @@ TEST_F(Root, LinesAreEdited) {
   key(0x17);  // control-W
   key(0x17);
   for (int32_t r : {1, 2, 0x1B, 0x1F}) key(r);
-  for (int32_t r : {int32_t(kern::Kalt), int32_t('"'), int32_t('a'), int32_t(kern::Khome), int32_t('\n')}) key(r);
+  for (int32_t r : {int32_t(kern::Kalt), int32_t(kern::Kalt), int32_t('o'), int32_t('e'), int32_t(kern::Kalt),
+                    int32_t('"'), int32_t('a'), int32_t(kern::Khome), int32_t('\n')})
+    key(r);
   std::string text = output();
-  EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho one  two\b\b\b\b\b\b\b\bä\nä\n");
+  EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho one  two\b\b\b\b\b\b\b\boeä\noeä\n");
 }
 
 TEST_F(Root, RawKeysComeOneByOne) {

@@ -70,8 +70,8 @@ static void press(int32_t key) {
     case Kaltgr:
     case Kmod4:
       return;
-    case Kalt:
-      kbdcompose.collecting = true;
+    case Kalt:  // a second one takes the first one back
+      kbdcompose.collecting = !kbdcompose.collecting || kbdcompose.nk > 0;
       kbdcompose.nk = 0;
       return;
   }

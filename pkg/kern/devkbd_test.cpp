@@ -22,6 +22,7 @@ TEST_F(Keyboard, ComposesCharacters) {
       {"|X00g1", "X00g1"}, {"|@eh", "э"},   {"|@ez", "@ez"}, {"|@a", "а"}, {"|#x", "#x"},
       {"|az", "az"},       {"|X0|'e", "é"}, {"|v\"u", "ǚ"},  {"|vu", "ǔ"}, {"|--", "\u00AD"},
       {"|  ", "␣"},        {"a|,", "a"},    {"c", "ç"},
+      {"||oe", "oe"},      {"|o||oe", "oe"},
   };
   int64_t ctl = ok(Sysopen("#c/consctl", OWRITE));
   ok(Syswrite(ctl, bytes("rawon")));

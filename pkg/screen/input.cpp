@@ -108,7 +108,13 @@ void input::release(uint32_t key) {
   int32_t rune = at->second;
   held_.erase(at);
   k_.Kbdkey(rune, false);
-  if (rune == Kalt && std::exchange(breakcompose_, false)) stroke(Kalt);
+  if (rune == Kalt && std::exchange(breakcompose_, false)) endcompose();
+}
+
+// A compose without a key yet ends with a second Alt.
+void input::endcompose() {
+  altlast_ = false;
+  stroke(Kalt);
 }
 
 void input::stroke(int32_t rune, size_t times) {
@@ -145,7 +151,7 @@ void input::key(const Event& e) {
   if (mac && command == CommandMod4 && gui) rune = Kmod4;
 
   pendkey_ = 0;
-  altlast_ = e.Down && rune == Kalt;
+  altlast_ = rune == Kalt && (e.Down || altlast_);
   if (!e.Down) return release(e.Key);
 
   if (!rune) {
@@ -175,10 +181,12 @@ bool input::chordkey(const Event& e) {
   return true;
 }
 
+// The host has released its keys by now. Alt may have been for the window manager, and what
+// is typed later is not composed with it.
 void input::focuslost() {
   pendkey_ = 0;
-  if (std::exchange(altlast_, false)) breakcompose_ = true;
   while (!held_.empty()) release(held_.begin()->first);
+  if (altlast_) endcompose();
   breakcompose_ = false;
 }
 

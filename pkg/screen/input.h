@@ -49,6 +49,7 @@ class input {
   void press(uint32_t key, int32_t rune);
   void release(uint32_t key);
   void stroke(int32_t rune, size_t times = 1);
+  void endcompose();
   bool chordkey(const Event& event);
   void clearmark();
   void move(const Event& event, float scale);
@@ -60,7 +61,7 @@ class input {
 
   std::map<uint32_t, int32_t> held_;  // the rune that each key has pressed
   uint32_t pendkey_ = 0;              // was pressed and waits for its text
-  bool altlast_ = false;              // Alt is down and nothing came since: it begins a compose
+  bool altlast_ = false;              // Alt was the last key: it begins a compose
   bool breakcompose_ = false;         // Alt was for the mouse, so its compose must end
 
   std::set<uint32_t> chords_;  // modifiers pressed as mouse buttons

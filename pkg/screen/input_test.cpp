@@ -141,9 +141,15 @@ TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
   up(SDLK_A);
   EXPECT_EQ(sent(), Lines{});
 
-  down(SDLK_LALT);  // alone it begins a compose, which has to end
-  in.focuslost();
-  EXPECT_EQ(sent(), (Lines{"key f015 down", "key f015 up", "key f015 down", "key f015 up"}));
+  // Alone it begins a compose, which has to end, whether or not the host releases it first.
+  for (bool released : {false, true}) {
+    down(SDLK_LALT);
+    if (released) up(SDLK_LALT);
+    in.focuslost();
+    EXPECT_EQ(sent(), (Lines{"key f015 down", "key f015 up", "key f015 down", "key f015 up"}));
+    in.focuslost();
+    EXPECT_EQ(sent(), Lines{});
+  }
 }
 
 TEST_F(InputTest, ComposedTextIsShownWhereItWillBe) {

@@ -53,12 +53,13 @@ class Console : public Server {
   std::vector<int32_t> composed_;
 };
 
-// Alt begins a sequence of keys that stands for another character.
+// Alt begins a sequence of keys that stands for another character. A second Alt takes that
+// back: the host sends it when the first one was not meant for us.
 void Console::key(base::Rune r) {
   for (Key silent : {Kshift, Kctl, Kcaps, Knum, Kaltgr, Kmod4})
     if (r == silent) return;
   if (r == Kalt) {
-    composing_ = true;
+    composing_ = !composing_ || !composed_.empty();
     composed_.clear();
     return;
   }
