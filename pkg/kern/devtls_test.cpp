@@ -458,6 +458,28 @@ TEST_P(Notes, EndAProcessThatCloses) {
   for (File* f : {&tls.data, &tls.hand, &tls.ctl}) *f = File();
 }
 
+// A file server sends what its messages hold. The next one may come only after an answer.
+using Served = script::ScriptTest;
+
+TEST_F(Served, ReadsNoMoreThanARecordNeeds) {
+  using namespace script;
+  mount();
+  ChanRef file;
+  Caller opener([&] {
+    file = Device(*root).Walk(*root, {})->Clone.share();
+    file = Device(*file).Open(std::move(file), ORDWR);
+    return "";
+  });
+  reply(next(), le(0, 2));
+  reply(next(), qid(0, 7) + le(8, 4));
+  EXPECT_EQ(opener.result(), "");
+  Carrier carrier(std::move(file), this);
+  Caller reader([&] { return std::string(base::textof(carrier.need(8))); });
+  reply(next(), counted("a record"));
+  server.reset();
+  EXPECT_EQ(reader.result(), "a record");
+}
+
 // ---- The end ----
 
 TEST_F(Devtls, SaysGoodbyeOnce) {

@@ -96,6 +96,12 @@ Carrier::~Carrier() {
   std::erase(carriers(), this);
 }
 
+// How many of so many bytes the channel moves in one step. Of several steps the later ones
+// may wait, and when a note ends that, nobody knows how far the first ones have come.
+static int64_t atonce(const Chan& c, int64_t n) {
+  return c.Iounit ? std::min<int64_t>(n, c.Iounit) : n;
+}
+
 Buffer Carrier::need(int64_t n) {
   int64_t have = 0;
   Block* last = nullptr;
@@ -108,7 +114,7 @@ Buffer Carrier::need(int64_t n) {
   };
   toend();
   while (have < n) {
-    BlockRef more = Device(*c).Bread(*c, MaxCipherRecLen + RecHdrLen, 0);
+    BlockRef more = Device(*c).Bread(*c, atonce(*c, MaxCipherRecLen + RecHdrLen), 0);
     const int64_t size = Blocklen(more.get());
     if (size == 0) Error(Ehungup);
     // Blocks are as large as what was asked for. A peer that sends single bytes must not
@@ -144,9 +150,7 @@ void Carrier::flush() {
     if (unsent_->length() == 0) unsent_.reset();
   };
   while (unsent_) {
-    // No more than moves at once: of several steps only the first ones may be done.
-    Bytes piece = unsent_->data();
-    if (c->Iounit) piece = piece.first(std::min<size_t>(piece.size(), c->Iounit));
+    const Bytes piece = unsent_->data().first(size_t(atonce(*c, unsent_->length())));
     int64_t n;
     try {
       n = Device(*c).Write(*c, piece, advances_ ? c->Offset.load() : 0);
