@@ -86,7 +86,7 @@ class Blocks {
   // All parts from `at` on; those of silence have no channels yet.
   Result<std::vector<Part>> walk(int64_t at) {
     for (uint8_t head[4]; at < size_;) {
-      if (!read(at, std::span(head).first(1)) || head[0] == blockEnd || !read(at, head)) break;
+      if (!read(at, head) || head[0] == blockEnd) break;
       const int type = head[0];
       const bool sound = type == blockSound || type == blockCont || type == blockSoundNew;
       const int64_t body = at + 4;
