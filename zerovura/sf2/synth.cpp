@@ -23,6 +23,10 @@ enum Controller {
   kAllNotesOff = 123,
 };
 
+// How much a block's notes may take: a zone that is looked at counts 1, and a voice that begins
+// as much as this many of them.
+constexpr size_t kVoiceWork = 256, kMostWork = 4 * Synth::Polyphony * kVoiceWork;
+
 }  // namespace
 
 music::SynthFactory NewBanks(std::vector<std::shared_ptr<const Bank>> banks) {
@@ -232,6 +236,9 @@ void Synth::sostenuto(const Channel& ch, bool down) {
 // ---- Notes that begin ----
 
 void Synth::noteOn(Channel& ch, int key, int velocity) {
+  // A song may have millions of notes at one moment, and a bank thousands of zones. But only a
+  // few of these notes can sound.
+  if (work_ > kMostWork) return;
   noteOff(ch, key);
   if (!ch.preset) return;
   group_++;
@@ -239,6 +246,7 @@ void Synth::noteOn(Channel& ch, int key, int velocity) {
   size_t begun = 0;
   for (const Zone& outer : ch.preset->Zones) {
     if (!outer.plays(key, velocity) || !outer.Instrument) continue;
+    work_ += outer.Instrument->Zones.size();
     for (const Zone& inner : outer.Instrument->Zones) {
       if (!inner.plays(key, velocity) || !inner.Sample || inner.Sample->Type & Sample::kROM)
         continue;
@@ -247,6 +255,7 @@ void Synth::noteOn(Channel& ch, int key, int velocity) {
       start(ch, note, *ch.preset, outer, inner);
     }
   }
+  work_ += begun * kVoiceWork;
   // A closed hi-hat ends an open one.
   for (const VoicePtr& voice : voices_) {
     if (voice->group != group_ || !voice->excl) continue;
@@ -308,6 +317,7 @@ void Synth::renderBlock() {
   for (VoicePtr& voice : voices_)
     if (changed_ >> (voice->channel - ch_.data()) & 1) voice->modulate();
   changed_ = 0;
+  work_ = 0;
 
   Block l{}, r{}, room{}, chorus{};
   std::erase_if(voices_, [&](VoicePtr& voice) {

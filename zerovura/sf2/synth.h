@@ -55,6 +55,7 @@ class Synth : public music::Synth {
   const int64_t rate_, minNoteTicks_;
   std::array<Channel, 16> ch_;
   uint32_t changed_ = 0;          // a bit for each channel whose voices have to hear of it
+  size_t work_ = 0;               // of the notes since the last block
   std::vector<VoicePtr> voices_;  // in the order of their start
   std::vector<VoicePtr> free_;
   uint64_t group_ = 0;

@@ -256,6 +256,16 @@ TEST(SF2, TakesManyMessagesAtOnce) {
     player.synth.Message(wheel);
   }
   EXPECT_EQ(player.after(0.1), 128);
+
+  // Notes that each would search all zones, and begin as many voices as can sound.
+  Bytes regions;
+  for (size_t i = 0; i < Synth::Polyphony; i++) regions = join({regions, region({})});
+  Player rich(dls(instrument(0, 0, regions), sine441()));
+  for (int i = 0; i < 1'000'000; i++) {
+    const uint8_t note[] = {0x90, uint8_t(i % 128), 127};
+    rich.synth.Message(note);
+  }
+  EXPECT_EQ(rich.after(0.1), Synth::Polyphony);
 }
 
 TEST(SF2, ReverbAndChorus) {
