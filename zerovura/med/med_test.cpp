@@ -207,6 +207,7 @@ TEST(MED, MeasuresItsSongs) {
       {{.tempo = 6}, 24 * 2.5 * 6 / 733.8401379310345},
       {{.tempo = 125, .flags2 = 0x23}, 0.48},
       {{.tempo = 0, .flags2 = 0x23}, 24 * 2.5},
+      {{.tempo = 65535, .flags2 = 0x3F}, 24 * 2.5 / 2040},
       {{.tempo = 12, .flags = 0x40}, 24 * 2.5 / 99},
       {{.tempo = 1, .flags = 0x40}, 24 * 2.5 / 179},
   };

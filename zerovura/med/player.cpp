@@ -14,6 +14,7 @@ namespace {
 
 constexpr int kLowest = 13696;  // period
 constexpr int kSynthetic = -1, kHybrid = -2;
+constexpr double kQuickest = 2040;  // beats a minute, which no command reaches
 
 // For instruments of 2 to 7 octaves, by the note's octave: which of the samples plays, and
 // how many semitones higher.
@@ -50,14 +51,14 @@ double bpm(int64_t tempo, const Song& song) {
   const auto t = double(tempo);
   const bool eight = song.Flags & Song::kEightChannels;
   if (song.Flags2 & Song::kBPM && !eight)
-    return std::max(1., t * double((song.Flags2 & 0x1F) + 1) / 4);
+    return std::clamp(t * double((song.Flags2 & 0x1F) + 1) / 4, 1., kQuickest);
   if (eight && tempo > 0) return kEight[std::min<int64_t>(tempo, 10) - 1];
   if (!(song.Flags2 & Song::kMixing)) {
     if (tempo >= 1 && tempo <= 10) return 733.8401379310345 / t;
   } else if (tempo < 8) {
     return 157.86;
   }
-  return std::max(1., t / 0.264);
+  return std::clamp(t / 0.264, 1., kQuickest);
 }
 
 int periodOf(int note, int finetune) {
