@@ -161,8 +161,8 @@ static bool withoutwaiting(const Carrier& carrier, const std::function<void()>& 
   };
   const auto hasty = Newproc();
   hasty->Quiesce = true;
-  // Only the answer of a file server tells what it has taken: the caller waits for that.
-  const bool asks = Device(*carrier.c).Dc == 'M';
+  // For the answer of a file server the caller waits.
+  const bool asks = carrier.served();
   base::Err err;
   {
     Stand stand(asks ? *up : *hasty);

@@ -458,26 +458,53 @@ TEST_P(Notes, EndAProcessThatCloses) {
   for (File* f : {&tls.data, &tls.hand, &tls.ctl}) *f = File();
 }
 
-// A file server sends what its messages hold. The next one may come only after an answer.
-using Served = script::ScriptTest;
+// Over files of a server, which answers when the test wants.
+class Served : public script::ScriptTest {
+ protected:
+  ChanRef open(uint32_t iounit) {
+    using namespace script;
+    mount();
+    ChanRef file;
+    Caller opener([&] {
+      file = Device(*root).Walk(*root, {})->Clone.share();
+      file = Device(*file).Open(std::move(file), ORDWR);
+      return "";
+    });
+    reply(next(), le(0, 2));
+    reply(next(), qid(0, 7) + le(iounit, 4));
+    EXPECT_EQ(opener.result(), "");
+    return file;
+  }
+};
 
+// Its next message may come only after an answer.
 TEST_F(Served, ReadsNoMoreThanARecordNeeds) {
-  using namespace script;
-  mount();
-  ChanRef file;
-  Caller opener([&] {
-    file = Device(*root).Walk(*root, {})->Clone.share();
-    file = Device(*file).Open(std::move(file), ORDWR);
-    return "";
-  });
-  reply(next(), le(0, 2));
-  reply(next(), qid(0, 7) + le(8, 4));
-  EXPECT_EQ(opener.result(), "");
-  Carrier carrier(std::move(file), this);
+  Carrier carrier(open(8), this);
   Caller reader([&] { return std::string(base::textof(carrier.need(8))); });
-  reply(next(), counted("a record"));
+  reply(next(), script::counted("a record"));
   server.reset();
   EXPECT_EQ(reader.result(), "a record");
+}
+
+// Only its answer tells what it has taken, whatever is in between.
+TEST_F(Served, WaitsForTheAnswer) {
+  File file(Newfd(open(0), ORDWR)), ssl(ok(Sysopen("#D/ssl/clone", ORDWR)));
+  ok(Syswrite(ssl, bytes(fmt::format("fd {}", file.fd))));
+  File data(ok(Sysopen("#D/ssl/0/data", ORDWR)));
+  Tls t;
+  t.say(fmt::format("fd {} 0x303", data.fd));
+  Caller caller([&] {
+    t.say("alert 40");
+    for (File* f : {&t.ctl, &data, &ssl, &file}) *f = File();
+    return "";
+  });
+  const script::Request write = next();
+  EXPECT_EQ(write.type, 118);
+  reply(write, script::le(script::number(write.body, 12, 4), 4));
+  const script::Request last = next();
+  EXPECT_EQ(last.type, 120);  // nothing is taken back or sent again
+  reply(last);
+  EXPECT_EQ(caller.result(), "");
 }
 
 // ---- The end ----

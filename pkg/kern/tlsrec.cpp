@@ -82,12 +82,14 @@ Carrier::Carrier(ChanRef channel, const void* conversation, bool advances)
     : c(std::move(channel)), conversation_(conversation), advances_(advances) {
   std::lock_guard lock(carrierlock);
   auto& all = carriers();
-  for (const Chan* at = c.get(); at->Aux;) {
+  const Chan* at = c.get();
+  while (at->Aux) {
     if (at->Aux.get() == conversation_) Error(Ebadusefd);
     auto next = std::ranges::find(all.rbegin(), all.rend(), at->Aux.get(), &Carrier::conversation_);
     if (next == all.rend()) break;
     at = (*next)->c.get();
   }
+  served_ = Device(*at).Dc == 'M';
   all.push_back(this);
 }
 

@@ -99,12 +99,15 @@ class Carrier {
   void flush();
   void send(BlockRef record);
   bool unsent() const { return unsent_ != nullptr; }
+  // Whether all ends at a file server, whose answer alone tells what it has taken.
+  bool served() const { return served_; }
 
   const ChanRef c;
 
  private:
   const void* const conversation_;
   const bool advances_;
+  bool served_;
   BlockRef received_, unsent_;
 };
 
