@@ -230,7 +230,7 @@ inline void CheckDamage(const Format& format, const Data& file, Folder* folder =
                         int cuts = 1 << 30, int changes = 300, double seconds = 0.1) {
   auto check = [&](std::vector<uint8_t> bytes, const std::string& what) {
     auto data = std::make_shared<const std::vector<uint8_t>>(std::move(bytes));
-    Opened music = OpenAsIn(format, data, "song", folder);
+    Opened music = OpenAsIn(format, data, "song.tfx", folder);  // TFMX songs look for song.sam
     if (!music) {
       EXPECT_FALSE(music.err().text().starts_with("zerovura failed")) << what << music.err().text();
       return;
