@@ -17,7 +17,7 @@ namespace {
 constexpr uint16_t kReturn = 0xFFF0;          // nothing is read there
 constexpr int64_t kLongestInit = 10'000'000;  // cycles
 constexpr double kScale = 2.5531045751633985e-8;
-constexpr int64_t kMostInStep = 16;              // frames, at any rate that is heard
+constexpr double kLongestStep = 65;              // cycles: a line of the screen
 constexpr int kStallBegin = 15, kStallEnd = 55;  // of a line in which the processor waits
 
 // The memory that a routine sees.
@@ -196,7 +196,8 @@ int64_t Player::Skip(int64_t frames) {
   if (!left) return frames;
 
   // A step may take several frames, so the last ones are made and dropped.
-  while (left > kMostInStep) {
+  const auto most = int64_t(kLongestStep / perOut_) + 1;
+  while (left > most) {
     const int64_t cycles = step();
     for (C64::SID& sid : m_.sids) sid.chip.owe(cycles);
     for (int64_t i = 0; i < cycles; i++) {

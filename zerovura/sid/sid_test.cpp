@@ -124,6 +124,9 @@ TEST(SID, GivesTheSameSamplesHoweverItIsRead) {
     (*other)->Read(block);
     for (int i = 0; i < 777; i++) ASSERT_EQ(block[2 * i], all.sides[0][at + i]);
   }
+
+  auto dense = (*music)->Render(0, {.SampleRate = 768'000});
+  for (int64_t frame = 0; frame < 20'000; frame += 777) ASSERT_FALSE((*dense)->SeekFrame(frame));
 }
 
 TEST(Chip, SkipsExactly) {
