@@ -260,10 +260,12 @@ void Module::describe() {
 music::Result<std::unique_ptr<music::Stream>> Module::Render(
     int64_t song, const music::RenderOptions& options) const {
   if (Err err = music::CheckSong(info_, song)) return err;
-  const int64_t rate = std::max(options.Rate(), kLowestRate);
+  music::RenderOptions possible = options;
+  possible.SampleRate = std::max(options.Rate(), kLowestRate);
+  const int64_t rate = possible.SampleRate;
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(length, length), "xm",
+  return music::NewStream(rate, possible.Frames(length, length), "xm",
                           [self, rate] { return std::make_unique<Renderer>(self, rate); });
 }
 

@@ -238,6 +238,10 @@ TEST(XM, MeasuresItsSongs) {
     EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 1e-3) << &c - cases;
     EXPECT_EQ(song.Loops, c.loops) << &c - cases;
   }
+
+  // Rates that are too low are raised, and the song stays as long.
+  const auto stream = (*Song().open())->Render(0, {.SampleRate = 10});
+  EXPECT_EQ((*stream)->info().Frames, int64_t(7.68 * 250));
 }
 
 TEST(XM, ReadsItsFile) {
