@@ -196,6 +196,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"echo 0123 | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
       {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},
+      {"tail -n 1999999999 bob; cat eve bob eve | tail -n 2", "I am bob\nI am bob\nI am eve\n"},
       {"echo )", "rc: unexpected ')'\n"},
       {"x=(a ''); ls >/dev/null; echo $#x", "2\n"},
       {"ls /n/y", ""},

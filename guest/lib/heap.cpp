@@ -26,7 +26,7 @@ char* limit = _end;  // of what the kernel gave
 }  // namespace
 
 void* operator new(size_t n) {
-  if (n >= 1u << 30) exits("no memory");
+  if (n >= 1u << 30) broken("no memory");
   int size = std::max(4, int(std::bit_width(n + sizeof(Block) - 1)));
   Block* block = unused[size];
   if (block) {
@@ -35,7 +35,7 @@ void* operator new(size_t n) {
     size_t bytes = size_t(1) << size;
     if (size_t(limit - top) < bytes) {
       limit = top + std::max<size_t>(bytes, 0x10000);
-      if (brk(limit) < 0) exits("no memory");
+      if (brk(limit) < 0) broken("no memory");
     }
     block = reinterpret_cast<Block*>(top);
     top += bytes;

@@ -94,8 +94,8 @@ bool tell(const std::string& file, std::string_view message) {
 }
 
 bool Lines::next(std::string& line) {
-  size_t end;
-  while ((end = read_.find('\n', at_)) == read_.npos) {
+  size_t end, seen = at_;
+  while ((end = read_.find('\n', seen)) == read_.npos) {
     char buf[8192];
     std::string_view more = read(fd_, buf);
     if (more.empty()) {
@@ -104,8 +104,10 @@ bool Lines::next(std::string& line) {
       at_ = 0;
       return !line.empty();
     }
-    read_ = read_.substr(at_).append(more);
+    read_.erase(0, at_);
     at_ = 0;
+    seen = read_.size();
+    read_ += more;
   }
   line = read_.substr(at_, end - at_);
   at_ = end + 1;

@@ -52,9 +52,9 @@ size_t strlen(const char* s) {
 
 // What the library's templates call when they are used wrongly.
 namespace std {
-void __throw_bad_alloc() { exits("no memory"); }
-void __throw_bad_array_new_length() { exits("no memory"); }
-void __throw_length_error(const char* what) { exits(what); }
-void __throw_logic_error(const char* what) { exits(what); }
-void __throw_out_of_range_fmt(const char* what, ...) { exits(what); }
+void __throw_bad_alloc() { broken("no memory"); }
+void __throw_bad_array_new_length() { broken("no memory"); }
+void __throw_length_error(const char*) { broken("no memory"); }
+void __throw_logic_error(const char* what) { broken(what); }
+void __throw_out_of_range_fmt(const char* what, ...) { broken(what); }
 }  // namespace std

@@ -61,4 +61,9 @@ void exits(const char* message) {
   for (;;) syscall(EXITS, message);
 }
 
+void broken(const char* why) {
+  for (const char* part : {argv0, ": ", why, "\n"}) write(2, part, int(__builtin_strlen(part)));
+  exits(why);
+}
+
 int getpid() { return int(tos[12]); }

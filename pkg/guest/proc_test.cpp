@@ -30,6 +30,12 @@ TEST_F(GuestTest, ComputesAsTheHostDoes) {
   EXPECT_EQ(start({"scenes", "computes"}).readall(), std::to_string(compute()));
 }
 
+TEST_F(GuestTest, AProgramThatHasNoMemorySaysSo) {
+  Running p = start({"scenes", "toomuch"});
+  EXPECT_EQ(p.readall(), "scenes: no memory\n");
+  EXPECT_EQ(p.status.get(), "no memory");
+}
+
 TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {
   std::string_view trap = "sys: trap: fault write addr=0x20 pc=0x";
   EXPECT_EQ(play("trapinhandler").substr(0, trap.size()), trap);

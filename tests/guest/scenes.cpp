@@ -425,6 +425,10 @@ void blockedawait() {
 void loop() {
   for (;;) continue;
 }
+void toomuch() {
+  dup(1, 2);
+  operator delete(operator new(1u << 30));
+}
 
 constexpr struct {
   std::string_view name;
@@ -459,6 +463,7 @@ constexpr struct {
     {"blockedsleep", blockedsleep},
     {"blockedawait", blockedawait},
     {"loop", loop},
+    {"toomuch", toomuch},
 };
 
 }  // namespace
