@@ -1,7 +1,8 @@
 // A FLAC file is metadata, then frames, each of which begins with the same 15 bits and
 // carries two checksums. So a frame is found anywhere: in a stream that lost its beginning,
 // behind damaged metadata, and at the end, where the last one tells how long the sound is.
-// What looks like a frame is believed when all of it decodes and its checksum is right.
+// What looks like a frame is believed when all of it decodes and its checksum is right. Only a
+// file whose checksum is that of no samples may do without.
 //
 // Frames are numbered, or their samples are, and a few files have the one where their
 // headers say the other. Positions count from the first frame that is there.
@@ -67,7 +68,8 @@ Err Decoder::findFirst(int64_t off) {
   }
 
   auto pos = metadata(off + 4);
-  if (pos && !probe(*pos)) pos = Err("no frame follows it");
+  const bool empty = pos && *pos == file_.size() && si_.valid && si_.md5 == MD5().sum();
+  if (pos && !empty && !probe(*pos)) pos = Err("no frame follows it");
   if (!pos) {
     auto found = search(off + 4, kSearch);
     if (!found) return pos.err();
@@ -182,6 +184,7 @@ void Decoder::parseMask() {
 Err Decoder::chooseFormat() {
   rate_ = si_.rate;
   auto h = headerAt(first_);
+  if (first_ == file_.size()) h = {.rate = si_.rate, .channels = si_.channels, .bps = si_.bps};
   if (!h) return errCorrupt;
   if (h->rate == 0 || h->bps == 0)
     return Err(
@@ -221,6 +224,7 @@ void Decoder::measure() {
 
 // Where the last frame of the file ends, in samples.
 std::optional<int64_t> Decoder::lastEnd() {
+  if (first_ == file_.size()) return 0;
   const int64_t least = std::max(first_, file_.size() - kEnd);
   for (int64_t off = file_.size() - 1; off >= least && budget_ > 0; off--) {
     const int64_t from = std::max(least, off / kNear * kNear);

@@ -119,6 +119,15 @@ TEST_F(FLAC, RefusesWhatHasNoFrames) {
       {badinfo, "the FLAC STREAMINFO block is not 34 bytes"},
   };
   for (auto& [file, text] : cases) EXPECT_EQ(Open("flac", file).err().text(), text);
+
+  // Nothing was recorded.
+  const auto none = Open("flac", encoded(8000, 1, {}));
+  ASSERT_TRUE(none) << none.err().text();
+  EXPECT_EQ((*none)->info().Frames, 0);
+  EXPECT_EQ((*none)->info().SampleRate, 8000);
+  EXPECT_EQ(ReadAll(**none, 0).err.text(), "");
+  EXPECT_FALSE((*none)->SeekFrame(0));
+  EXPECT_TRUE((*none)->SeekFrame(1));
 }
 
 TEST_F(FLAC, KnowsTheSpeakers) {
