@@ -234,13 +234,13 @@ bool Decoder::frame(Reader& br, const Filter& cur, Frame sound) {
       int code;
       if (b == 0) {
         code = int(br.bits(s.blockBits));
-        firstPitch = hammingLag(code) >> 2;
       } else {
         const int most = s.blockCodes + s.deltaHalf - (1 << s.deltaBits);
         code = std::min(most, std::max(s.deltaHalf, hamCode)) + int(br.bits(s.deltaBits)) -
                s.deltaHalf;
       }
       hamCode = std::clamp(code, 0, s.blockCodes - 1);
+      if (b == 0) firstPitch = hammingLag(hamCode) >> 2;
     }
 
     double fixed[kFrame] = {};
