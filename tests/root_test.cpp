@@ -289,6 +289,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "d/f: 1\nd/sub/up -> ..\ne/f: 1\n"},
       {"mkdir -p d/sub; echo 1 >d/f; ln -s d/sub link", "cp -r d link", "cp: d/sub cannot go into itself\n",
        "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
+      {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls", "dead2\ngone\n",
        "dead2 -> nowhere\ngone -> /etc/passwd\n"},
       {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n", "out -> /etc/passwd\n"},

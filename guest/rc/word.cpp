@@ -204,8 +204,10 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
   if (!entries) return;
   for (const fcall::Dir& entry : *entries) {
     if (!match(pattern.substr(from, end - from), entry.Name)) continue;
-    if (end == pattern.size()) found.push_back(at + entry.Name);
-    else if (entry.Mode & DMDIR) files(at + entry.Name, pattern.substr(end), found);
+    // By itself a name like #notes# would be a device.
+    std::string name = text(at.empty() && entry.Name.starts_with('#') ? "./" : at, entry.Name);
+    if (end == pattern.size()) found.push_back(name);
+    else if (entry.Mode & DMDIR) files(name, pattern.substr(end), found);
   }
 }
 
