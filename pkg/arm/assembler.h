@@ -78,6 +78,7 @@ class Assembler {
   void alu64(AluOp op, Host to, Place from) { modrm(op << 3 | 3, to, from, Wide); }
   void alu64(AluOp op, Place to, uint32_t imm) { immediate(op, to, imm, Wide); }
   void invert(Host reg) { modrm(0xF7, 2, {reg}); }
+  void negate(Host reg) { modrm(0xF7, 3, {reg}); }
   void shift(ShiftOp op, Host reg, uint8_t n, bool wide = false) {
     modrm(0xC1, op, {reg}, wide ? Wide : None);
     byte(n);

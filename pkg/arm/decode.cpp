@@ -147,11 +147,11 @@ void extraLoadStore(dop& d, bool r15) {
   bool immediate = bit(d.w, 22);
   static constexpr Code codes[] = {Call, StrH, Call, Call, Call, LdrH, LdrSB, LdrSH};
   Code code = codes[isLoad << 2 | bits(d.w, 5, 2)];
-  if (code == Call || r15 || writeback) return;
   d.sh = 0;
+  d.imm = bits(d.w, 8, 4) << 4 | bits(d.w, 0, 4);
+  if (!up) d.imm = -d.imm;
+  if (code == Call || r15 || writeback) return;
   if (immediate) {
-    uint32_t offset = bits(d.w, 8, 4) << 4 | bits(d.w, 0, 4);
-    d.imm = up ? offset : -offset;
     if (pre || d.rn != d.rd) d.g = Code(code + (pre ? 0 : 2));
   } else if (pre && up) {
     d.g = Code(code + 1);

@@ -281,6 +281,24 @@ TEST(Engines, EndSoonWhenSomeoneWaits) {
   }
 }
 
+TEST(Engines, CompileLoadsAndStoresOfAllKinds) {
+  const struct {
+    const char* text;
+    uint32_t word;
+  } cases[] = {{"ldr r0, [r1], r2", 0xE6910002},    {"strb r0, [r1, -r2, lsr #1]!", 0xE76100A2},
+               {"strh r0, [r1, -r2]", 0xE10100B2},  {"ldrsh r0, [r1, #4]!", 0xE1F100F4},
+               {"ldrsb r0, [r1], -r2", 0xE01100D2}, {"ldrd r2, r3, [r1]", 0xE1C120D0},
+               {"ldm r1, {r0, r2}", 0xE8910005},    {"vldr s1, [r1]", 0xEDD10A00},
+               {"vstr s1, [r1, #4]", 0xEDC10A01},   {"vldr d1, [r1]", 0xED911B00}};
+  for (auto [text, word] : cases) {
+    Machine m({word, 0xEAFFFFFD});  // in a loop
+    m.segment("data", Data, 64);
+    m.R[1] = Data + 32;
+    m.run(By::Gadgets, 4);
+    EXPECT_TRUE(m.compile()) << text;
+  }
+}
+
 TEST(Engines, CompileAfreshWhenCodeIsFull) {
   std::vector<uint32_t> code;
   for (uint32_t i = 0; i < 200; i++) {

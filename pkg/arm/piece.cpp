@@ -37,36 +37,36 @@ Kind computing(uint32_t w) {
   return n != 15 && t != 15 && m != 15 && !(bit(w, 4) && s == 15) ? Shifting : Foreign;
 }
 
+// A load or store of a word, halfword or byte, unless its offset is shifted by 32 or
+// through the carry.
+bool loadstore(uint32_t w) {
+  unsigned type = bits(w, 5, 2);
+  if (bits(w, 25, 3) == 0) return bit(w, 7) && bit(w, 4) && (bit(w, 20) ? type != 0 : type == 1);
+  return bits(w, 25, 3) == 2 || (bits(w, 25, 3) == 3 && !bit(w, 4) && (type == 0 || bits(w, 7, 5)));
+}
+
 Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if (g >= B && g < Bcond + 14) return Branch;
   if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
       (g >= Ubfx && g <= Bfc))
     return Compute;
-  if ((g >= Ldr && g <= StrBPost) || g == StrPre || g == LdrPre || (g >= LdrH && g <= StrBR))
-    return Memory;
   if (g >= VldrD && g <= VmulD) return Float;
-  if (g >= Vmrs && g < Codes) {
+  if (g >= VldrS && g < Codes) {
     bool rounds = g >= VtoiDS && !bit(d.w, 7);  // as FPSCR says
     return rounds || g == VmlaS + 3 || g == VmlaD + 3 ? Foreign : Float;
   }
   if (g == PopPC) return PopTo;
   if (g == AddPC) return AddTo;
-  if (g != Call || d.cond() == 15) return Foreign;
+  if (d.cond() == 15) return Foreign;
 
   uint32_t w = d.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
+  if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
+  if (loadstore(w)) return n != 15 && t != 15 && (fixedOffset(w) || m != 15) ? Memory : Foreign;
   if ((w & 0x0E400000) == 0x08000000)  // LDM, STM
     return n != 15 && w & 0xFFFF && (bit(w, 20) || !bit(w, 15)) ? Block : Foreign;
   if ((w & 0x0E1000D0) == 0x000000D0)  // LDRD, STRD
     return t % 2 == 0 && t < 14 && n != 15 && (bit(w, 22) || m != 15) ? Pair : Foreign;
-  // Bytes and halfwords that move their base, and then are found there.
-  bool movesBase =
-      (w & 0x0F600000) == 0x05600000 || ((w & 0x0F600090) == 0x01600090 && bits(w, 5, 2));
-  if (movesBase) return n != 15 && t != 15 ? Memory : Foreign;
-  bool table = (w & 0x0FFFF070) == 0x079FF000;
-  if ((w & 0x0F000010) == 0x07000000 && (bits(w, 5, 2) == 0 || bits(w, 7, 5)) && !table)
-    return n != 15 && t != 15 && m != 15 ? ShiftedMemory : Foreign;
   if ((w & 0x0FFFFFF0) == 0x01A0F000) return m != 15 ? MoveTo : Foreign;
-  if (table) return m != 15 ? TableTo : Foreign;
   if ((w & 0x0F000000) == 0x0B000000) return LinkTo;
   if ((w & 0x0FFF0FF0) == 0x016F0F10) return t != 15 && m != 15 ? Zeros : Foreign;
   if ((w & 0x0FF000F0) == 0x00600090)  // MLS

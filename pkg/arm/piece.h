@@ -27,9 +27,12 @@ constexpr Host Cpu = rdi, Budget = rdx, State = r8;
 // How an instruction is compiled. Some have no gadget but occur in hot code.
 enum Kind : uint8_t {
   Foreign, Compute, Shifting, Memory, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend, Handled,
-  ShiftedMemory, Float, Sqrt, CorePair, Literal,
+  Float, Sqrt, CorePair, Literal,
   Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
 };
+
+// Whether the offset of a load or store is a number, and not a register.
+constexpr bool fixedOffset(uint32_t w) { return bit(w, 26) ? !bit(w, 25) : bit(w, 22); }
 
 // What the host's flags say since the last instruction that set the guest's. After a
 // subtraction the host's carry is a borrow, the opposite of the guest's.
@@ -108,7 +111,6 @@ class Piece {
   void extend(const Item& i);
   void memory(const Item& i);
   void block(const Item& i);
-  void shiftedMemory(const Item& i);
   void pair(const Item& i);
   void exchange(const Item& i);
   void handle(const Item& i);

@@ -12,50 +12,12 @@ namespace {
 
 constexpr unsigned InRcx = 6;  // a form of data processing: the operand is there already
 
-enum Mode : uint8_t { Offset, Register, Post, Pre };
-enum Width : uint8_t { Word, Byte, Half, SignedByte, SignedHalf };
-
-struct Access {
-  bool load;
-  Width width;
-  Mode mode;
-};
-
-// What a load or store does, by code. Those without one move their base first.
-Access access(unsigned g, uint32_t w) {
-  if (g == Call) {
-    static constexpr Width widths[] = {Word, Half, SignedByte, SignedHalf};
-    return {bit(w, 20), bit(w, 26) ? Byte : widths[bits(w, 5, 2)], Pre};
-  }
-  switch (g) {
-    case Ldr: return {true, Word, Offset};
-    case LdrR: return {true, Word, Register};
-    case LdrB: return {true, Byte, Offset};
-    case LdrBR: return {true, Byte, Register};
-    case Str: return {false, Word, Offset};
-    case StrB: return {false, Byte, Offset};
-    case LdrPost: return {true, Word, Post};
-    case StrPost: return {false, Word, Post};
-    case LdrBPost: return {true, Byte, Post};
-    case StrBPost: return {false, Byte, Post};
-    case StrPre: return {false, Word, Pre};
-    case LdrPre: return {true, Word, Pre};
-    case StrR: return {false, Word, Register};
-    case StrBR: return {false, Byte, Register};
-  }
-  if (g >= StrH) return {false, Half, Mode(g - StrH)};
-  if (g >= LdrSH) return {true, SignedHalf, Mode(g - LdrSH)};
-  if (g >= LdrSB) return {true, SignedByte, Mode(g - LdrSB)};
-  return {true, Half, Mode(g - LdrH)};
-}
-
 }  // namespace
 
 void Piece::perform(const Item& i) {
   const gslot& s = *i.s;
   switch (i.kind) {
     case Memory: return memory(i);
-    case ShiftedMemory: return shiftedMemory(i);
     case Block: return block(i);
     case Pair: return pair(i);
     case Exchange: return exchange(i);
@@ -338,49 +300,53 @@ Place Piece::address(uint8_t reg, uint32_t offset) {
   return at(p.memory ? rcx : p.reg, offset);
 }
 
+// A word, halfword or byte, at an offset that may move the base.
 void Piece::memory(const Item& i) {
+  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
+  static constexpr Assembler::Extension extensions[] = {Assembler::ZeroByte, Assembler::ZeroHalf,
+                                                        Assembler::SignByte, Assembler::SignHalf};
   const gslot& s = *i.s;
-  uint32_t w = i.d->w, imm = s.imm;
-  auto [load, width, mode] = access(s.gidx, w);
-  if (s.gidx == Call && !bit(w, 26)) {
-    imm = bits(w, 8, 4) << 4 | bits(w, 0, 4);
-    if (!bit(w, 23)) imm = -imm;
-  }
-  Place where = address(s.rn, mode == Offset || mode == Pre ? imm : 0);
-  if (mode == Register) {
-    Place m = R(s.rm);
-    where.index = m.memory || s.sh > 3 ? rax : m.reg;
-    if (where.index == rax) {
-      a_.mov(rax, m);
-      if (s.sh) a_.shift(SHL, rax, s.sh);
-    } else {
-      where.scale = s.sh;
-    }
-  }
-  Place there = reach(i, where, 0, load), d = R(s.rd);
+  uint32_t w = i.d->w;
+  bool load = bit(w, 20), pre = bit(w, 24), moves = !pre || bit(w, 21), extra = !bit(w, 26);
+  bool immediate = fixedOffset(w), word = !extra && !bit(w, 22);
+  unsigned type = bits(w, 5, 2);  // of the shift, or of what is moved
+  Place m = R(s.rm), d = R(s.rd);
+  auto offset = [&] {  // by a register, to rax
+    a_.mov(rax, m);
+    if (s.sh) a_.shift(shifts[type], rax, s.sh);
+    if (!bit(w, 23)) a_.negate(rax);
+  };
+  auto move = [&] {
+    if (immediate) return a_.alu(ADD, R(s.rn), s.imm);
+    offset();
+    a_.aluTo(ADD, R(s.rn), rax);
+  };
 
-  if (load) {
-    static constexpr Assembler::Extension extensions[] = {
-        {}, Assembler::ZeroByte, Assembler::ZeroHalf, Assembler::SignByte, Assembler::SignHalf};
-    Host value = d.memory ? rax : d.reg;
-    width == Word ? a_.mov(value, there) : a_.extend(extensions[width], value, there);
-    a_.store(d, value);
-  } else {
-    Host value = d.reg;
-    if (d.memory) {
-      a_.alu64(ADD, rcx, {rax});
-      there = at(rcx, 0);
-      a_.mov(value = rax, d);
-    }
-    if (width == Word)
-      a_.store(there, value);
-    else if (width == Half)
-      a_.storeHalf(there, value);
-    else
-      a_.storeByte(there, value);
+  Place where = address(s.rn, pre && immediate ? s.imm : 0);
+  if (pre && !immediate) {
+    bool scaled = bit(w, 23) && (extra || type == Lsl) && s.sh < 4 && !m.memory;
+    if (!scaled) offset();
+    where.index = scaled ? m.reg : rax;
+    where.scale = scaled ? s.sh : 0;
   }
-  bool moved = (mode == Post || mode == Pre) && !(load && s.rd == s.rn);  // a loaded base wins
-  if (moved) a_.alu(ADD, R(s.rn), imm);
+  Place there = reach(i, where, 0, load);
+  if (load ? moves && !immediate : d.memory) {  // rax is needed
+    a_.alu64(ADD, rcx, {rax});
+    there = at(rcx, 0);
+  }
+
+  Host value = d.memory ? rax : d.reg;
+  if (load) {
+    if (moves) move();  // a loaded base wins
+    word ? a_.mov(value, there) : a_.extend(extensions[extra ? type : 0], value, there);
+    return a_.store(d, value);
+  }
+  a_.mov(value, d);
+  if (word)
+    a_.store(there, value);
+  else
+    extra ? a_.storeHalf(there, value) : a_.storeByte(there, value);
+  if (moves) move();
 }
 
 // What has no form of its own here: its handler does it, between the registers' places in
@@ -400,38 +366,6 @@ void Piece::handle(const Item& i) {
   a_.call(rax);
   for (size_t k = std::size(kept); k-- > 0;) a_.pop(kept[k]);
   each([&](Place home, Host reg) { a_.mov(reg, home); });
-}
-
-// Words and bytes at a register's shifted value, added or subtracted, which may move the base.
-void Piece::shiftedMemory(const Item& i) {
-  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
-  uint32_t w = i.d->w, n = bits(w, 7, 5);
-  bool byte = bit(w, 22), load = bit(w, 20);
-  AluOp move = bit(w, 23) ? ADD : SUB;
-  Place base = places_[bits(w, 16, 4)], d = places_[bits(w, 12, 4)];
-  auto offset = [&] {
-    a_.mov(rax, places_[bits(w, 0, 4)]);
-    if (n) a_.shift(shifts[bits(w, 5, 2)], rax, uint8_t(n));
-  };
-  auto moveBase = [&] {
-    if (!bit(w, 21)) return;
-    offset();
-    base.memory ? a_.aluTo(move, base, rax) : a_.alu(move, base.reg, {rax});
-  };
-
-  offset();
-  a_.mov(rcx, base);
-  a_.alu(move, rcx, {rax});
-  reach(i, at(rcx, 0), 0, load);
-  a_.alu64(ADD, rcx, {rax});
-  if (load) {
-    moveBase();  // a loaded base wins
-    byte ? a_.extend(Assembler::ZeroByte, rax, at(rcx, 0)) : a_.mov(rax, at(rcx, 0));
-    return a_.store(d, rax);
-  }
-  a_.mov(rax, d);
-  byte ? a_.storeByte(at(rcx, 0), rax) : a_.store(at(rcx, 0), rax);
-  moveBase();
 }
 
 // LDM and STM.

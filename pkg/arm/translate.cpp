@@ -94,24 +94,12 @@ void translate(CPU& c, gslot& s) {
   setgadget(s);
 }
 
-enum Access : uint8_t { None, Load, Store };
-
-constexpr auto gmem = [] {
-  std::array<Access, Codes> m{};
-  for (int g : {Ldr, LdrR, LdrB, LdrBR, LdrPost, LdrBPost, LdrPre, PopPC, VldrD, VldrS})
-    m[g] = Load;
-  for (int g = LdrH; g < StrH; g++) m[g] = Load;
-  for (int g : {Str, StrB, StrPost, StrBPost, VstrD, StrPre, VstrS, StrR, StrBR}) m[g] = Store;
-  for (int g = StrH; g < StrR; g++) m[g] = Store;
-  return m;
-}();
-
 // The entry of the segment table that an instruction may use from now on.
-uint8_t segment(const Mem& mem, const Seg* s, Access access) {
+uint8_t segment(const Mem& mem, const Seg* s, bool load) {
   auto& segs = mem.Segs();
   size_t i = 0, n = std::min<size_t>(segs.size(), 15);
   while (i < n && segs[i].get() != s) i++;
-  return i == n || (access == Store && s->ReadOnly) ? 0 : uint8_t(16 * (i + 1));
+  return i == n || (!load && s->ReadOnly) ? 0 : uint8_t(16 * (i + 1));
 }
 
 }  // namespace
@@ -166,7 +154,7 @@ bool rungadgets(CPU& c, uint64_t n) {
     uint32_t next = pc + 4;
     pc = step(c, d, pc);
     t.budget--;
-    if (Access access = gmem[slot->gidx]) slot->seg = segment(*c.Mem, d.seg, access);
+    if (slot->gidx != Call) slot->seg = segment(*c.Mem, d.seg, bit(d.w, 20));
     if (pc & 1 || t.budget == 0 || c.Pending) break;
     c.R[15] = pc;
     slot = slotat(c, pc);
