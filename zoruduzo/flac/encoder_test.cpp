@@ -135,12 +135,17 @@ TEST_F(FLACWriter, RefusesWhatFLACDoesNotHold) {
 TEST(Prediction, IsTheSameInAnyWidth) {
   std::mt19937 random(1);
   for (unsigned width : {8, 16, 17, 24, 25, 32})
-    for (size_t order = 1; order <= 32; order++) {
+    for (size_t run = 0; run < 64; run++) {
+      const size_t order = run / 2 + 1;
+      const bool loudest = run % 2;  // the sums are as large as they can be
       const unsigned precision = 5 + order % 11;
       const auto shift = int(precision) - 1;
       std::vector<int32_t> y(200), coef(order), res;
-      for (int32_t& v : y) v = int32_t(random()) >> (32 - width);
-      for (int32_t& c : coef) c = int32_t(random()) >> (32 - precision) >> std::bit_width(order);
+      for (int32_t& v : y)
+        v = loudest ? INT32_MIN >> (32 - width) : int32_t(random()) >> (32 - width);
+      for (int32_t& c : coef)
+        c = loudest ? INT32_MIN >> (32 - precision)
+                    : int32_t(random()) >> (32 - precision) >> std::bit_width(order);
 
       std::vector<int32_t> want(y.size());
       bool fits = true;
@@ -156,7 +161,7 @@ TEST(Prediction, IsTheSameInAnyWidth) {
       ASSERT_TRUE(std::equal(res.begin() + order, res.end(), want.begin() + order))
           << width << " " << order;
       std::copy_n(y.begin(), order, res.begin());
-      restoreLPC(res, coef, shift, width + precision + std::bit_width(order - 1) <= 33);
+      restoreLPC(res, coef, shift, width);
       ASSERT_EQ(res, y) << width << " bits, order " << order;
     }
 }

@@ -11,6 +11,7 @@
 #include "zoruduzo/flac/frame.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "base/numbers.h"
@@ -165,12 +166,10 @@ Err readLPC(HighBitReader& r, std::span<Sample> out, size_t order, unsigned widt
   for (int32_t& c : coef) c = int32_t(r.sbits(precision));
   if (Err err = readResidual(r, out, order)) return err;
 
-  if constexpr (sizeof(Sample) == 8) {
+  if constexpr (sizeof(Sample) == 8)
     restoreAny<int64_t>(out, coef, shift);
-  } else {
-    const unsigned more = std::bit_width(order - 1);  // bits that adding the products takes
-    restoreLPC(out, coef, shift, width + precision - 1 + more <= 32);
-  }
+  else
+    restoreLPC(out, coef, shift, width);
   return {};
 }
 
@@ -283,8 +282,10 @@ std::optional<FrameHeader> parseHeader(std::span<const uint8_t> b, const StreamI
   return h;
 }
 
-void restoreLPC(std::span<int32_t> out, std::span<const int32_t> coef, int shift, bool narrow) {
-  if (narrow)
+void restoreLPC(std::span<int32_t> out, std::span<const int32_t> coef, int shift, unsigned width) {
+  int64_t most = 0;  // that the sum can be
+  for (int32_t c : coef) most += int64_t(std::abs(c)) << (width - 1);
+  if (most <= INT32_MAX)
     restoreSum<int32_t>(out, coef, shift);
   else
     restoreSum<int64_t>(out, coef, shift);

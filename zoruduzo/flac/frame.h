@@ -70,7 +70,7 @@ void addMD5(MD5& md5, std::span<const std::vector<int32_t>> channels, int64_t bp
             std::vector<uint8_t>& scratch);
 
 // Adds the prediction to each sample from the coefficients' count on, where its residual
-// lies. The sum of products >> shift predicts; `narrow` tells that it fits in 32 bits.
-void restoreLPC(std::span<int32_t> out, std::span<const int32_t> coef, int shift, bool narrow);
+// lies. The sum of products >> shift predicts. No sample has more than `width` bits.
+void restoreLPC(std::span<int32_t> out, std::span<const int32_t> coef, int shift, unsigned width);
 
 }  // namespace zoruduzo::flac
