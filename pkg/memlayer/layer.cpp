@@ -262,22 +262,19 @@ Result<bool> Memlorigin(Memimage* i, Point log, Point scr) {
   if (newr == oldr && newR == i->R) return false;
   if (Badrect(newr) || Badrect(newR)) return Err("bad rectangle");
 
-  // New coordinates: the save area has the same.
-  std::unique_ptr<Memimage> save;
+  // New coordinates: the save area has the same. They come first, so that what shows now is
+  // repainted in them.
   if (newR != i->R && l.Save) {
-    auto image = Allocmemimage(newR, i->Chan);
-    if (!image) return image.err();
-    save = std::move(*image);
-  }
-  Memltofront(i);
-  const bool wasclear = l.Clear;
-  if (save) {
-    if (!wasclear) Memimagedraw(save.get(), newR, l.Save.get(), i->R.Min, nullptr, ZP, S);
-    l.Save = std::move(save);
+    auto save = Allocmemimage(newR, i->Chan);
+    if (!save) return save.err();
+    if (!l.Clear) Memimagedraw(save->get(), newR, l.Save.get(), i->R.Min, nullptr, ZP, S);
+    l.Save = std::move(*save);
   }
   i->Clipr += log - i->R.Min;
   i->R = newR;
   l.Delta = oldr.Min - log;
+  Memltofront(i);
+  const bool wasclear = l.Clear;
   if (newr == oldr) return false;
 
   // A shadow window holds the old place. As it comes to the front, the windows that it

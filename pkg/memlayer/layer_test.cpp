@@ -227,6 +227,13 @@ TEST_F(Layers, AreRepaintedByTheirOwnersWithoutASaveArea) {
   Memldelete(std::move(cover));
   EXPECT_EQ(asked, (decltype(asked){{image.get(), Rect(10, 0, 20, 20)}}));
 
+  // With new coordinates it comes to the front, and what shows then is asked for in those.
+  asked.clear();
+  cover = alloc(Rect(20, 5, 50, 35));
+  ASSERT_TRUE(Memlorigin(w.get(), {100, 0}, {10, 10}));
+  EXPECT_EQ(asked, (decltype(asked){{image.get(), Rect(110, 0, 120, 20)}}));
+  Memldelete(std::move(cover));
+
   // With a save area from now on, which the owner fills for the last time.
   asked.clear();
   ASSERT_TRUE(Memlsetrefresh(w.get(), nullptr, {}));
