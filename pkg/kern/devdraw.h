@@ -162,7 +162,7 @@ void repaintothers(const DImage& d, const Client& c);
 DImage* screenimage();  // null: there is none
 std::string_view screenname();
 
-// Where a part of a window is on the screen; empty when it is not there.
+// Where a part of an image is on the screen; empty when it is not there.
 Rectangle onscreen(const Memimage* i, Rectangle r);
 void addflush(Rectangle r);  // r of the screen has changed
 // r of an image has changed, which the client knows by this id.

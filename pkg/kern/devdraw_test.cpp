@@ -237,6 +237,24 @@ TEST_F(DrawMessages, DrawShapesAndShowWhatHasChanged) {
   flushed.clear();
   c.draw(Message('p', 0, uint16_t(0), 0, 0, 2, 1, ZP, Bytes{20, 20}) + Message('v'));
   EXPECT_EQ(flushed, std::vector{Rect(18, 18, 23, 23)});
+
+  // A slanted character is 8 pixels wide, from 2 before the pen on, which it moves by 4.
+  c.draw(newimage(3, Rect(0, 0, 8, 8), GREY1) + Message('i', 3, 1, uint8_t(8)) +
+         Message('l', 3, 1, uint16_t(0), Rect(0, 0, 8, 8), ZP, int8_t(-2), uint8_t(4)));
+  flushed.clear();
+  c.draw(Message('s', 0, 1, 3, Point{50, 50}, everywhere, ZP, uint16_t(1), uint16_t(0)) +
+         Message('v'));
+  EXPECT_EQ(flushed, std::vector{Rect(48, 42, 56, 50)});
+
+  // The screen, attached by its name; and a load that fails in its second row.
+  const std::string name = get("#i/winname");
+  flushed.clear();
+  c.draw(Message('n', 4, std::string_view(name)) + drawon(4, Rect(5, 5, 9, 9), 1, 1) +
+         Message('v'));
+  EXPECT_EQ(c.failed(Message('Y', 0, Rect(20, 5, 21, 7), Bytes{0x83, 1, 2, 3, 4})),
+            "bad writeimage call");
+  c.draw(Message('v'));
+  EXPECT_EQ(flushed, (std::vector{Rect(5, 5, 9, 9), Rect(20, 5, 21, 7)}));
 }
 
 TEST_F(DrawMessages, MoveAndReadPixels) {

@@ -287,7 +287,7 @@ static bool visible(Rectangle* r) {
 }
 
 Rectangle onscreen(const Memimage* i, Rectangle r) {
-  if (!i->Layer || !screenimage() || i->Data != screenimage()->Image->Data) return ZR;
+  if (!screenimage() || i->Data != screenimage()->Image->Data) return ZR;
   for (; i->Layer; i = i->Layer->Screen->Image) r += i->Layer->Delta;
   return r;
 }

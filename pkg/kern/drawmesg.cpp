@@ -317,9 +317,7 @@ class Messages {
     if (radius < 0) Error("negative line width");
     Memimage* src = memimage(srcid);
     memlayer::Memline(dst, p0, p1, end0, end1, radius, src, sp, takeop());
-    if (dstid == 0 || dst->Layer)
-      dstflush(dstid, dst,
-               Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
+    dstflush(dstid, dst, Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
   }
 
   void ellipse(bool filled) {
@@ -436,17 +434,20 @@ class Messages {
     }
 
     Point p = start;
+    Rectangle changed = line;
     for (size_t k = 0; k < n; k++) {
       const Character& ch = character(k);
       const Point glyph = {ch.Minx, ch.Miny}, size = Point{ch.Maxx, ch.Maxy} - glyph;
       const Point at = p + Point{ch.Left, ch.Miny - font.Ascent};
       memlayer::Memdraw(dst, {at, at + size}, src, sp + Point{ch.Left, ch.Miny}, font.Image, glyph,
                         op);
+      Combinerect(&changed, {at, at + size});  // it may stand out beyond its width
       p.X += ch.Width;
       sp.X += ch.Width;
     }
     line.Max.X = p.X;
-    dstflush(dstid, dst, line);
+    Combinerect(&changed, line);
+    dstflush(dstid, dst, changed);
   }
 
   // Pixels.
@@ -456,9 +457,9 @@ class Messages {
     Memimage* dst = memimage(id);
     if (!Rectinrect(r, dst->R)) Error("writeimage outside image");
     auto n = memlayer::Memload(dst, r, data_.subspan(in_.position()), compressed);
+    dstflush(id, dst, r);  // compressed data may go wrong half way
     if (!n) Error("bad writeimage call");
     in_.skip(size_t(*n));
-    dstflush(id, dst, r);
   }
 
   void unload() {
