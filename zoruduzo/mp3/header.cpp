@@ -16,7 +16,8 @@ namespace zoruduzo::mp3 {
 namespace {
 
 constexpr size_t kMostFreeFormat = 2304;
-constexpr int kFollowing = 10;  // frames that must continue a stream, where there are so many
+constexpr int kFollowing = 10;  // frames that continue a stream for sure
+constexpr int kEnough = 3;      // where junk comes behind them, unless in free format
 
 bool begins(Bytes bytes, std::string_view text) { return base::textof(bytes).starts_with(text); }
 
@@ -26,7 +27,7 @@ bool matchFrame(Bytes bytes, int frameBytes) {
   for (int n = 0; n < kFollowing; n++) {
     at += hdrFrameBytes(&bytes[at], frameBytes) + hdrPadding(&bytes[at]);
     if (at + 4 > bytes.size()) return n > 0;
-    if (!hdrCompare(bytes.data(), &bytes[at])) return false;
+    if (!hdrCompare(bytes.data(), &bytes[at])) return n >= kEnough && hdrBitrateKbps(bytes.data());
   }
   return true;
 }

@@ -164,6 +164,8 @@ TEST_F(MP3, TagsAreNoSound) {
   twice.insert(twice.end(), want.begin(), want.end());
   EXPECT_EQ(heard(joined({file, id31, id3, file, id31, ape})), twice);
   EXPECT_EQ(heard(joined({file, tag("LYRICSBEGIN", 99), file, tag("", 3)})), twice);
+  const Data brief = encoded(sound(3000, 1), 1, {});
+  EXPECT_EQ(heard(joined({brief, tag("LYRICSBEGIN", 99)})), heard(brief));
   EXPECT_EQ(Open("mp3", id3).err().text(), "no MP3 frames found in the file: is it an MP3?");
 }
 
