@@ -175,10 +175,10 @@ Writer start(const Node& command) {
   return {pid, end[0]};
 }
 
-void pipeline(const Node& n, bool last) {
+void pipeline(const Node& n) {
   Writer left = start(n.kids[0]);
   {
-    Moved moved(left.from, 0, last);
+    Moved moved(left.from, 0, false);  // who still writes then must learn that nobody reads
     run(n.kids[1]);
   }
   std::string right = status;
@@ -341,7 +341,7 @@ void run(const Node& n, bool last) {
   switch (n.kind) {
     case Node::Simple: return simple(n, last);
     case Node::Redirect: return redirect(n, last);
-    case Node::Pipe: return pipeline(n, last);
+    case Node::Pipe: return pipeline(n);
     case Node::Async: return background(n);
     case Node::Switch: return choose(n, last);
     case Node::Function: return define(n);
