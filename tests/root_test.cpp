@@ -194,7 +194,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"echo '#!/bin/rc' >script; echo 'echo $#* $1' >>script", ""},
       {"chmod 755 script; script 'a b' c", "2 a b\n"},
       {"echo 0123 | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
-      {"n=`{cat /dev/random | head -n 1 | wc -l}; echo $n", "1\\n"},
+      {"n=`{cat /dev/random | head -n 1 | wc -l}; echo $n", "1\n"},
       {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},
       {"tail -n 1999999999 bob; cat eve bob eve | tail -n 2", "I am bob\nI am bob\nI am eve\n"},
