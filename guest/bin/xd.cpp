@@ -5,16 +5,22 @@
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "[file...]");
   return eachfile(args, [](int fd, const std::string&) {
-    std::string all = readall(fd), out;
-    for (size_t at = 0; at < all.size(); at += 16) {
-      std::string numbers, letters;
-      for (char c : all.substr(at, 16)) {
-        numbers += ' ' + hex(uint8_t(c), 2);
-        letters += c >= ' ' && c < 0x7F ? c : '.';
+    char buf[8192];
+    uint32_t at = 0;
+    std::string_view part;
+    do {
+      part = readfull(fd, buf);
+      std::string out;
+      for (size_t from = 0; from < part.size(); from += 16, at += 16) {
+        std::string numbers, letters;
+        for (char c : part.substr(from, 16)) {
+          numbers += ' ' + hex(uint8_t(c), 2);
+          letters += c >= ' ' && c < 0x7F ? c : '.';
+        }
+        numbers.resize(50, ' ');
+        out += hex(at, at >> 28 ? 8 : 7) + numbers + letters + '\n';
       }
-      numbers.resize(50, ' ');
-      out += hex(uint32_t(at), 7) + numbers + letters + '\n';
-    }
-    write(1, out);
+      write(1, out);
+    } while (part.size() == sizeof buf);
   });
 }

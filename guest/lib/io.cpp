@@ -71,6 +71,13 @@ std::string_view read(int fd, std::span<char> room) {
   exits("read error");
 }
 
+std::string_view readfull(int fd, std::span<char> room) {
+  size_t n = 0;
+  for (std::string_view next; n < room.size() && !(next = read(fd, room.subspan(n))).empty();)
+    n += next.size();
+  return {room.data(), n};
+}
+
 bool readall(int fd, std::string& all) {
   char buf[8192];
   int n;

@@ -51,6 +51,7 @@ template <class... T>
 // What a file has next; nothing at its end. A read that fails ends the program and says
 // why, or half a file would pass for all of it.
 std::string_view read(int fd, std::span<char> room);
+std::string_view readfull(int fd, std::span<char> room);  // less than the room only at the end
 std::string readall(int fd);
 bool readall(int fd, std::string& all);  // for who goes on after a failure: false
 
