@@ -107,9 +107,11 @@ void Term::drawadded() {
   if (!text.empty()) drawtext(text);
 }
 
+bool goeson(char byte) { return (byte & 0xC0) == 0x80; }
+
 // The bytes of a character, by its first one.
 size_t length(uint8_t first) {
-  return first < 0x80 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  return first < 0xC0 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
 }
 
 void Term::drawtext(std::string_view text) {
@@ -118,6 +120,7 @@ void Term::drawtext(std::string_view text) {
   const int64_t allowance = std::exchange(Allowance, Unlimited);
   const Rectangle clip = std::exchange(Gscreen->Clipr, area_);
   for (char byte : text) {
+    if (!goeson(byte)) partial_.clear();  // what was no whole character takes no room
     partial_ += byte;
     if (partial_.size() < length(uint8_t(partial_[0]))) continue;
     drawchar(partial_);

@@ -80,7 +80,7 @@ TEST_F(Textwindow, ControlCharactersMoveAndErase) {
   } cases[] = {
       {{"ab\bc"}, "ac"},           {{"\b\bx"}, "x"},        {{"abc\tx"}, "abc     x"},
       {{"abc\t\bx"}, "abcx"},      {{"abc\rx\b\b"}, " bc"}, {{"x", "\xC3", "\xA4y"}, "xäy"},
-      {{row, "yz"}, row + "\nyz"},
+      {{row, "yz"}, row + "\nyz"}, {{"x\xE9\ny"}, "x\ny"},  {{"x\x80y\xC3", "z"}, "xyz"},
   };
   for (auto& c : cases) {
     const Picture same = picture({c.same});
