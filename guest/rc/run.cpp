@@ -36,7 +36,12 @@ struct Report {
 };
 std::vector<Report> reports;  // of children that nobody has waited for yet
 
-std::vector<int> aside;  // descriptors that are no business of a child
+std::vector<int> aside;  // descriptors that are no business of other programs
+
+void closeaside() {
+  for (int fd : aside) close(fd);
+  aside.clear();
+}
 
 int spawn(int flags = 0) {
   publish();
@@ -47,8 +52,7 @@ int spawn(int flags = 0) {
   if (interactive) notify(nullptr);
   if (stopped) exits("interrupt");  // the shell's handler had the note
   interactive = login = false;
-  for (int fd : aside) close(fd);
-  aside.clear();
+  closeaside();
   return 0;
 }
 
@@ -225,6 +229,7 @@ void eval(const Words& args) {
 
 void execute(const Words& args) {
   if (args.size() < 2) return;
+  if (!interactive) closeaside();
   program(Words(args.begin() + 1, args.end()));
   if (!interactive) exits(status.c_str());
 }
