@@ -37,13 +37,14 @@ void link(Memimage* i, Memimage* front) {
   (l.Rear ? layer(l.Rear).Front : l.Screen->Rearmost) = i;
 }
 
-// Finds out which windows are wholly visible.
+// Finds out which windows are wholly visible. That must not fail, so its steps are counted
+// without a look at the limit.
 void setclear(Memscreen* s) {
   const Rectangle screenr = visible(s);
   for (Memimage* i = s->Rearmost; i; i = layer(i).Front) {
     Memlayer& l = layer(i);
     l.Clear = Rectinrect(l.Screenr, screenr);
-    for (Memimage* f = l.Front; f && l.Clear; f = layer(f).Front)
+    for (Memimage* f = l.Front; f && l.Clear; f = layer(f).Front, Allowance--)
       l.Clear = !RectXrect(l.Screenr, layer(f).Screenr);
   }
 }

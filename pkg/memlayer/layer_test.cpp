@@ -276,6 +276,21 @@ TEST_F(Layers, SayWhyTheyCannotBe) {
   Memldelete(std::move(w));
 }
 
+// Each one is compared with all others whenever one comes or goes.
+TEST_F(Layers, CountWhatManyOfThemCost) {
+  std::vector<Image> w;
+  auto alloc = [&](int k) {
+    const Rectangle r = Rect(0, 0, 1, 1) + Point{k % 20 * 2, k / 20 * 2};
+    w.push_back(std::move(*Memlalloc(&screen, r, Memlnorefresh, {}, DNofill)));
+  };
+  Allowance = 1 << 21;
+  EXPECT_THROW(for (int k = 0; k < 400; k++) alloc(k), Fault);
+  Allowance = Unlimited;
+  EXPECT_GT(w.size(), 100u);
+  for (Image& i : w) Memlfree(std::move(i));
+  EXPECT_EQ(screen.Frontmost, nullptr);
+}
+
 TEST_F(Layers, NestOnlySoDeep) {
   std::vector<std::unique_ptr<Memscreen>> screens;
   std::vector<Image> w, covers;
