@@ -42,7 +42,8 @@ class Term {
   void drawtext(std::string_view text);
   void drawchar(std::string_view text);
   void advance(int64_t width);
-  void newline();
+  void erase();
+  void nextrow();
   void linestart();
   void scroll();
   void clear(const Rectangle& r);
@@ -59,7 +60,7 @@ class Term {
   std::string partial_;  // the first bytes of a character
   Rectangle changed_;    // not shown yet; may be empty
 
-  // Where each character of the line begins, for backspace.
+  // Where each character of the line begins, for backspace. A line may take several rows.
   static constexpr size_t kMostchars = 1024;
   std::vector<int64_t> starts_;
 };
@@ -135,20 +136,17 @@ void Term::drawchar(std::string_view text) {
   if (starts_.size() == kMostchars) starts_.clear();
   switch (text[0]) {
     case '\b':
-      if (starts_.empty()) return;
-      clear({{starts_.back(), pos_.Y}, {pos_.X, pos_.Y + height_}});
-      pos_.X = starts_.back();
-      starts_.pop_back();
-      return;
+      return erase();
     case '\t':
       return advance((8 - (pos_.X - area_.Min.X) / blank_ % 8) * blank_);
     case '\n':
-      return newline();
+      nextrow();
+      return linestart();
     case '\r':
       return linestart();
   }
   int64_t width = Memsubfontwidth(font_, text).X;
-  if (pos_.X >= area_.Max.X - width) newline();
+  if (pos_.X >= area_.Max.X - width) nextrow();
   const Point start = pos_;
   advance(width);
   Memimagestring(Gscreen, start, Memblack, ZP, font_, text);
@@ -160,10 +158,21 @@ void Term::advance(int64_t width) {
   pos_.X += width;
 }
 
-void Term::newline() {
+void Term::erase() {
+  if (starts_.empty()) return;
+  const int64_t start = starts_.back();
+  if (start > pos_.X) {  // on the row above
+    if (pos_.Y == area_.Min.Y) return;
+    pos_ = {area_.Max.X, pos_.Y - height_};
+  }
+  clear({{start, pos_.Y}, {pos_.X, pos_.Y + height_}});
+  pos_.X = start;
+  starts_.pop_back();
+}
+
+void Term::nextrow() {
   if (pos_.Y + height_ >= area_.Max.Y) scroll();
-  pos_.Y += height_;
-  linestart();
+  pos_ = {area_.Min.X, pos_.Y + height_};
 }
 
 void Term::linestart() {

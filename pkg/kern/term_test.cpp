@@ -78,9 +78,11 @@ TEST_F(Textwindow, ControlCharactersMoveAndErase) {
     std::vector<std::string_view> texts;
     std::string same;
   } cases[] = {
-      {{"ab\bc"}, "ac"},           {{"\b\bx"}, "x"},        {{"abc\tx"}, "abc     x"},
-      {{"abc\t\bx"}, "abcx"},      {{"abc\rx\b\b"}, " bc"}, {{"x", "\xC3", "\xA4y"}, "xäy"},
-      {{row, "yz"}, row + "\nyz"}, {{"x\xE9\ny"}, "x\ny"},  {{"x\x80y\xC3", "z"}, "xyz"},
+      {{"ab\bc"}, "ac"},           {{"\b\bx"}, "x"},
+      {{"abc\tx"}, "abc     x"},   {{"abc\t\bx"}, "abcx"},
+      {{"abc\rx\b\b"}, " bc"},     {{"x", "\xC3", "\xA4y"}, "xäy"},
+      {{row, "yz"}, row + "\nyz"}, {{row, "yz\b\b\b\bz"}, row.substr(2) + "z"},
+      {{"x\xE9\ny"}, "x\ny"},      {{"x\x80y\xC3", "z"}, "xyz"},
   };
   for (auto& c : cases) {
     const Picture same = picture({c.same});
