@@ -81,6 +81,17 @@ void coded(Packet& p, int frames, int shift = 0) {
   p.put(0, 5);
 }
 
+// -1, the largest number that comes after zeros, 1 and 2, with what the codes' parameter is then.
+void afterLargest(Packet& p, int parameter, int next) {
+  coded(p, 4);
+  p.put(0b10, 2);
+  p.put(0, 3);
+  p.put(0x1FFFFFF, 9 + 16);
+  p.put(3, 1 + parameter);
+  p.put(5, 1 + next);
+  p.put(7, 3);
+}
+
 TEST(ALAC, DecodesEveryKindOfElement) {
   const std::string damaged = "the ALAC data is damaged: a packet does not decode";
   const std::string unknown = "the ALAC packet has an element that this reader does not read";
@@ -150,6 +161,12 @@ TEST(ALAC, DecodesEveryKindOfElement) {
          p.put(0, 64);
        },
        {{-1, -1001, 0, 0}}},
+      {"a limit for the mean",
+       16,
+       1,
+       [](Packet& p) { afterLargest(p, 12, 12); },
+       {{-1, -32768, 1, 2}}},
+      {"another one", 16, 1, [](Packet& p) { afterLargest(p, 7, 6); }, {{-1, -32768, 1, 2}}},
       {"low bits beside an earlier element's",
        24,
        2,
