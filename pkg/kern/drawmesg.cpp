@@ -317,7 +317,9 @@ class Messages {
     if (radius < 0) Error("negative line width");
     Memimage* src = memimage(srcid);
     memlayer::Memline(dst, p0, p1, end0, end1, radius, src, sp, takeop());
-    dstflush(dstid, dst, Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
+    if (dstid == 0 || onscreen(dst, dst->R) != ZR)
+      dstflush(dstid, dst,
+               Insetrect(Memlinebbox(p0, p1, end0, end1, radius), -int64_t(radius) - 2));
   }
 
   void ellipse(bool filled) {
