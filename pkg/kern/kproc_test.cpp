@@ -40,6 +40,7 @@ TEST_F(Processes, CloseTheirFilesInTheirOwnWorld) {
     EXPECT_FALSE(Syscreate("#e/kproc_test", OWRITE | ORCLOSE, 0666).Error);
   });
   while (!alive.expired()) std::this_thread::yield();
+  EXPECT_EQ(own->Count, 1);
   EXPECT_TRUE(own->Ent.empty());
   EXPECT_STREQ(getenv("kproc_test"), "the host's");
 }
