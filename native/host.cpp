@@ -42,6 +42,7 @@ bool StartSdl(Host& host) {
   if (!SDL_SetAppMetadata(kName, "26.1.0 (2)", "io.github.morvane.Morvane"))
     Trouble("SDL_SetAppMetadata");
   if (host.Both(SendsTextEditing)) SDL_SetHint(SDL_HINT_IME_IMPLEMENTED_UI, "composition");
+  SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // or the screen would never lock
   SDL_InitFlags video = host.agreed.events_only ? 0 : SDL_INIT_VIDEO;
   if (!SDL_Init(SDL_INIT_EVENTS | video)) return Trouble("SDL_Init");
 

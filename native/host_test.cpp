@@ -195,6 +195,16 @@ TEST_F(HostTest, TheCoreDecidesAboutClosing) {
   EXPECT_EQ(run(kPlain, close), 0) << "a core that does not decide";
 }
 
+TEST_F(HostTest, TheScreenMayLock) {
+  bool may = false;
+  run(kPlain, [&](App&, int) {
+    may = SDL_ScreenSaverEnabled();
+    push(SDL_EVENT_QUIT);
+    return runtime::Err();
+  });
+  EXPECT_TRUE(may);
+}
+
 TEST_F(HostTest, AFailingCoreEndsTheRun) {
   testing::internal::CaptureStderr();
   EXPECT_EQ(run(kPlain, [](App&, int) { return runtime::Err("no more"); }), 1);
