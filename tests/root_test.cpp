@@ -196,6 +196,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"chmod 755 script; script 'a b' c", "2 a b\n"},
       {"{ echo -n 01; echo 23 } | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
       {"n=`{cat /dev/random | head -n 1 | wc -l}; echo $n", "1\n"},
+      {"echo '' a; switch('' a){ case ' a'; echo b }", " a\nb\n"},
       {"ls /fd | wc -l", "      8\n"},
       {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},

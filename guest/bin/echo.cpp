@@ -4,9 +4,10 @@
 
 int main(int argc, char** argv) {
   bool newline = argc < 2 || std::string_view(argv[1]) != "-n";
+  const int first = newline ? 1 : 2;
   std::string line;
-  for (int i = newline ? 1 : 2; i < argc; i++) {
-    if (!line.empty()) line += ' ';
+  for (int i = first; i < argc; i++) {
+    if (i > first) line += ' ';
     line += argv[i];
   }
   if (newline) line += '\n';

@@ -213,7 +213,7 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
 
 std::string joined(const Words& words) {
   std::string all;
-  for (const std::string& word : words) all += all.empty() ? word : ' ' + word;
+  for (const std::string& word : words) all.append(&word == &words[0] ? "" : " ").append(word);
   return all;
 }
 
