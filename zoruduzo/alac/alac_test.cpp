@@ -19,7 +19,7 @@ TEST(ALAC, ReadsWhatOthersWrite) {
   }
 }
 
-Bytes cookie(int frames, int depth, int channels, int rate = 44100, int version = 0) {
+Bytes cookie(int frames, int depth, int channels, int rate = 44100, int version = 0, int run = 0) {
   Bytes c(24);
   base::putbe(&c[0], uint32_t(frames));
   c[4] = uint8_t(version);
@@ -28,6 +28,7 @@ Bytes cookie(int frames, int depth, int channels, int rate = 44100, int version 
   c[7] = 10;
   c[8] = 14;
   c[9] = uint8_t(channels);
+  c[11] = uint8_t(run);
   base::putbe(&c[20], uint32_t(rate));
   return c;
 }
@@ -101,6 +102,7 @@ TEST(ALAC, DecodesEveryKindOfElement) {
     std::function<void(Packet&)> write;
     std::vector<std::vector<int>> want;  // for each channel
     std::string error;
+    int run = 0;
   } cases[] = {
       {"an end alone", 16, 2, [](Packet& p) { p.put(7, 3); }, {{0, 0, 0, 0}, {0, 0, 0, 0}}},
       {"a pair",
@@ -165,7 +167,9 @@ TEST(ALAC, DecodesEveryKindOfElement) {
        16,
        1,
        [](Packet& p) { afterLargest(p, 12, 12); },
-       {{-1, -32768, 1, 2}}},
+       {{-1, -32768, 1, 2}},
+       "",
+       255},
       {"another one", 16, 1, [](Packet& p) { afterLargest(p, 7, 6); }, {{-1, -32768, 1, 2}}},
       {"low bits beside an earlier element's",
        24,
@@ -187,7 +191,7 @@ TEST(ALAC, DecodesEveryKindOfElement) {
   for (auto& c : cases) {
     Packet packet;
     c.write(packet);
-    Decoder decoder(*parseCookie(cookie(4, c.depth, c.channels)));
+    Decoder decoder(*parseCookie(cookie(4, c.depth, c.channels, 44100, 0, c.run)));
     const auto frames = decoder.Decode(packet.bytes());
     EXPECT_EQ(frames.err().text(), c.error) << c.what;
     if (!frames) continue;

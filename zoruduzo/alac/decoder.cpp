@@ -5,8 +5,7 @@
 // can predict, lie beside the codes.
 //
 // The mean that the codes adapt to has a limit, and writers disagree on whether the number
-// 65536 is beyond it when it comes after zeros. So a packet that does not end as it should is
-// decoded the other way too.
+// 65536 is beyond it when it comes after zeros. Those for which it is tell of no longest run.
 //
 // Nearly all time goes into the codes and the filter. A code is taken apart in a register,
 // and the filter exists once for each usual length, so that its coefficients stay in
@@ -133,7 +132,8 @@ base::Result<Config> parseCookie(std::span<const uint8_t> cookie) {
   c.mb = r.u8();
   c.kb = r.u8();
   c.numChannels = r.u8();
-  r.skip(2 + 4 + 4);  // longest run, largest packet, average bit rate
+  c.maxRun = r.be<uint16_t>();
+  r.skip(4 + 4);  // largest packet, average bit rate
   c.sampleRate = r.be<uint32_t>();
 
   auto refused = [](std::string_view what, std::string_view read = "") {
@@ -159,18 +159,7 @@ Decoder::Decoder(const Config& config)
       shft_(2 * size_t(config.frameLength)) {}
 
 base::Result<int64_t> Decoder::Decode(std::span<const uint8_t> packet) {
-  for (bool variant : {false, true}) {
-    variant_ = variant;
-    const auto frames = decode(packet);
-    if (ended_) return frames;
-  }
-  variant_ = false;
-  return decode(packet);
-}
-
-base::Result<int64_t> Decoder::decode(std::span<const uint8_t> packet) {
   Bits bits(packet);
-  ended_ = false;
   frames_ = cfg_.frameLength;
   next_ = 0;
   bool more = true;
@@ -217,7 +206,6 @@ base::Result<int64_t> Decoder::decode(std::span<const uint8_t> packet) {
     }
     if (bits.truncated()) return kDamaged;
   }
-  ended_ = bits.bits(3) == kEnd;
   for (int c = next_; c < cfg_.numChannels; c++) std::fill_n(row(c), frames_, 0);
   return frames_;
 }
@@ -272,7 +260,7 @@ bool Decoder::element(Bits& bits, int channels) {
   }
   for (int c = 0; c < channels; c++) {
     auto& f = filter[c];
-    if (!(variant_ ? residuals<true>(bits, f.pb, size) : residuals<false>(bits, f.pb, size)))
+    if (!(cfg_.maxRun ? residuals<false>(bits, f.pb, size) : residuals<true>(bits, f.pb, size)))
       return false;
     const std::span residuals(pred_.data(), frames_);
     if (f.mode) addUp(residuals, size);
@@ -294,7 +282,7 @@ bool Decoder::element(Bits& bits, int channels) {
 
 // The residuals of one channel, of `size` bits. The codes' parameter follows their mean;
 // where that is near 0, a code tells how many zeros come next.
-template <bool Variant>
+template <bool Beyond>
 bool Decoder::residuals(Bits& reader, uint32_t pb, unsigned size) {
   Bits bits = reader;
   uint32_t mb = cfg_.mb, zero = 0;
@@ -313,7 +301,7 @@ bool Decoder::residuals(Bits& reader, uint32_t pb, unsigned size) {
     }
     const uint32_t d = n + zero;
     *at++ = int32_t((d >> 1) + (d & 1)) * (d & 1 ? -1 : 1);
-    mb = (Variant ? d : n) > 0xFFFF ? 0xFFFF : pb * d + mb - (pb * mb >> 9);
+    mb = (Beyond ? d : n) > 0xFFFF ? 0xFFFF : pb * d + mb - (pb * mb >> 9);
     zero = 0;
     if (mb * 4 >= 512 || at == end) continue;
 

@@ -16,6 +16,7 @@ struct Config {
   int bitDepth = 0;                 // 16, 20, 24 or 32
   uint32_t pb = 0, mb = 0, kb = 0;  // how the codes of the residuals adapt
   int numChannels = 0;              // 1 to 8
+  int maxRun = 0;                   // of zeros; 0: not told
   uint32_t sampleRate = 0;
 };
 base::Result<Config> parseCookie(std::span<const uint8_t> cookie);
@@ -32,9 +33,8 @@ class Decoder {
 
  private:
   using Bits = base::HighBitReader;
-  base::Result<int64_t> decode(std::span<const uint8_t> packet);
   bool element(Bits& bits, int channels);
-  template <bool Variant>
+  template <bool Beyond>
   bool residuals(Bits& bits, uint32_t pb, unsigned size);
   void finish(std::span<int32_t> samples, const uint16_t* shifted, int step, int shift) const;
   int32_t* row(int channel) { return &channels_[channel * cfg_.frameLength]; }
@@ -45,8 +45,6 @@ class Decoder {
   std::vector<uint16_t> shft_;     // low bits that were left out of the prediction
   uint32_t frames_ = 0;            // that elements of this packet have
   int next_ = 0;                   // the channel that the next element fills
-  bool ended_ = false;             // the end came behind the last element
-  bool variant_ = false;           // the codes are read as only some writers mean them
 };
 
 }  // namespace zoruduzo::alac
