@@ -194,6 +194,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"rc -c 'rfork n; bind new /tmp; ls /tmp'", "/tmp/ann\n/tmp/copy\n"},
       {"echo '#!/bin/rc' >script; echo 'echo $#* $1' >>script", ""},
       {"chmod 755 script; script 'a b' c", "2 a b\n"},
+      {"echo '#!/bin/sh' >script; script", "rc: file does not exist: '/bin/sh'\n"},
       {"{ echo -n 01; echo 23 } | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
       {"n=`{cat /dev/random | head -n 1 | wc -l}; echo $n", "1\n"},
       {"echo '' a; switch('' a){ case ' a'; echo b }", " a\nb\n"},

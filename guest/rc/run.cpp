@@ -104,9 +104,13 @@ void program(const Words& args) {
     exec(name.c_str(), argv.data());
     why = errstr(name);
   } else {
+    bool found = false;  // a file that is there says best why it does not run
     for (const std::string& dir : get("path")) {
-      exec(within(dir, name).c_str(), argv.data());
-      if (why.starts_with("file does not exist")) why = errstr(within(dir, name));
+      const std::string file = within(dir, name);
+      exec(file.c_str(), argv.data());
+      if (found) continue;
+      why = errstr(file);
+      found = stat(file).has_value();
     }
   }
   warn(why);
