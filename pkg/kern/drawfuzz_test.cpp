@@ -21,7 +21,7 @@ using Clock = std::chrono::steady_clock;
 // images (I) follow, d: pixels.
 // clang-format off
 constexpr std::string_view formats[] = {
-    "A wiib", "D b", "E iiPlllPll", "e iiPlllPll", "F w", "L iPPllllP", "N ibz", "O o",
+    "A wiib", "D b", "E iiPlllPll", "e iiPlllPll", "F w", "L iPPllliP", "N ibz", "O o",
     "P inllliPC", "p inllliPC", "S wc", "Y iqd", "y iqd", "c ibR", "d iiiRPP", "d iiiRPP", "f i",
     "i fnb", "l finRPbb", "n iz", "o iPP", "r iq", "s iifPRPnN", "t bnI", "v ",
     "w iPRiPiPlllllllllb", "x iifPRPniPN",
