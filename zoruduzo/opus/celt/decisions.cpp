@@ -471,20 +471,24 @@ celtDynalloc dynallocAnalysis(const celtFrameKind& frame, const celtEnergies& ba
   for (size_t i = 0; info.valid && i < size_t(std::min(end, 19)); i++)
     boost[i] += float(info.leakBoost[i]) / 64;
 
-  // In steps of what the format has, and no more than two thirds of a frame of fixed size.
-  const bool limited = !frame.vbr || !frame.isTransient;
-  const int most = 64 * (2 * frame.effBytes / 3);
+  // A boost of 1 is a bit for each line. In a frame of fixed size all of them share two thirds.
+  float all = 0;
   for (int i = start; i < end; i++) {
-    const float b = std::min(boost[size_t(i)], 4.f);
-    const int lines = (c * width(i)) << frame.lm, unit = boostUnit(lines);
+    float& b = boost[size_t(i)];
+    b = std::min(b, 4.f);
+    all += b * float(8 * ((c * width(i)) << frame.lm));
+  }
+  const float most = float(64 * (2 * frame.effBytes / 3));
+  const bool limited = !frame.vbr || !frame.isTransient;
+  const float share = limited && all > most ? most / all : 1;
+
+  // In steps of what the format has.
+  for (int i = start; i < end; i++) {
+    const float b = share * boost[size_t(i)];
+    const int lines = (c * width(i)) << frame.lm;
     const int units = int(lines < 6 ? b : lines > 48 ? 8 * b : b * float(lines) / 6);
-    if (limited && (result.totBoost + units * unit) / 64 > most / 64) {
-      result.offsets[size_t(i)] = (most - result.totBoost) / unit;
-      result.totBoost = most;
-      break;
-    }
     result.offsets[size_t(i)] = units;
-    result.totBoost += units * unit;
+    result.totBoost += units * boostUnit(lines);
   }
   return result;
 }

@@ -71,8 +71,9 @@ TEST(CeltDecisions, FlatSpectraKeepTheirBits) {
   EXPECT_EQ(allocTrimAnalysis(flat, celtBands, 1, 0, 0, {}), 4);
 }
 
-// A frame of fixed size must have something left for the bands that don't stand out.
-TEST(CeltDecisions, BoostsTakeTwoThirdsAtMost) {
+// A frame of fixed size must have something left for the bands that don't stand out, and
+// something for each that does: a tone whose band gets nothing turns into noise.
+TEST(CeltDecisions, BoostsShareTwoThirds) {
   int limited = 0;
   for (int effBytes = 45; effBytes < 200; effBytes += 7)
     for (int c : {1, 2})
@@ -80,15 +81,20 @@ TEST(CeltDecisions, BoostsTakeTwoThirdsAtMost) {
         celtEnergies e{};
         for (int i : {loud, (loud + 7) % celtBands, (loud + 14) % celtBands})
           e[size_t(i)] = e[size_t(celtBands + i)] = 12;
-        const auto found =
-            dynallocAnalysis({0, celtBands, c, 3, false, false, effBytes}, e, e, e, {}, {});
-        const int most = 64 * (2 * effBytes / 3);
+        auto found = [&](int bytes) {
+          return dynallocAnalysis({0, celtBands, c, 3, false, false, bytes}, e, e, e, {}, {});
+        };
+        const celtDynalloc here = found(effBytes), wanted = found(1275);
         int sum = 0;
-        for (int i = 0; i < celtBands; i++)
-          sum +=
-              found.offsets[size_t(i)] * boostUnit(c * (celtEBand5ms[i + 1] - celtEBand5ms[i]) * 8);
-        ASSERT_LE(sum, most + 63) << effBytes << " bytes, " << c << " channels, band " << loud;
-        limited += found.totBoost == most;
+        for (int i = 0; i < celtBands; i++) {
+          const int units = here.offsets[size_t(i)];
+          sum += units * boostUnit(c * (celtEBand5ms[i + 1] - celtEBand5ms[i]) * 8);
+          EXPECT_EQ(units > 0, wanted.offsets[size_t(i)] > 0)
+              << effBytes << " bytes, " << c << " channels, bands " << loud << " and " << i;
+        }
+        EXPECT_EQ(sum, here.totBoost);
+        EXPECT_LE(sum, 64 * (2 * effBytes / 3));
+        limited += here.totBoost < wanted.totBoost;
       }
   EXPECT_GT(limited, 10);
 }
