@@ -55,7 +55,7 @@ class Encoder {
   Err writeGroup(std::span<const float> samples);
   std::vector<uint8_t> encodeBlock(std::span<const int32_t> samples, int64_t channels,
                                    uint32_t flags);
-  std::span<const int> decorrelate(int64_t frames, int64_t channels);
+  bool decorrelate(int64_t frames, int64_t channels);
 
   ByteSink& w_;
   Info info_;
@@ -128,9 +128,10 @@ std::vector<uint8_t> Encoder::encodeBlock(std::span<const int32_t> samples, int6
   }
 
   std::vector<uint8_t> terms, weights, history;
-  for (int term : decorrelate(frames, channels) | std::views::reverse) {
-    terms.push_back(uint8_t((term + 5) | startDelta << 5));
-    weights.insert(weights.end(), channels, uint8_t(storeWeight(startWeight)));
+  const bool predicted = decorrelate(frames, channels);
+  for (int term : terms_.first(predicted ? terms_.size() : 1) | std::views::reverse) {
+    terms.push_back(uint8_t((term + 5) | (predicted ? startDelta : 0) << 5));
+    weights.insert(weights.end(), channels, uint8_t(predicted ? storeWeight(startWeight) : 0));
     history.resize(history.size() + 2 * channels * (term > 8 ? 2 : term));
   }
 
@@ -165,10 +166,10 @@ std::vector<uint8_t> Encoder::encodeBlock(std::span<const int32_t> samples, int6
   return block;
 }
 
-// Applies the passes to in_, and gives the terms of those that were applied. Each makes loud
-// noise larger, which no term knows. Not all readers take what has grown too large, so such
-// a block does without.
-std::span<const int> Encoder::decorrelate(int64_t frames, int64_t channels) {
+// Applies the passes to in_. Each makes loud noise larger, which no term knows. Not all readers
+// take what has grown too large, nor a block without passes. So such a block stays as it is, and
+// gives false: then it has a pass whose weights are 0.
+bool Encoder::decorrelate(int64_t frames, int64_t channels) {
   const int64_t room = kFramesBefore * channels;
   plain_ = in_;
   for (int term : terms_ | std::views::reverse) {
@@ -178,9 +179,9 @@ std::span<const int> Encoder::decorrelate(int64_t frames, int64_t channels) {
     in_.swap(out_);
   }
   const auto [least, most] = std::ranges::minmax(in_);
-  if (least > -kMostMissed && most < kMostMissed) return terms_;
+  if (least > -kMostMissed && most < kMostMissed) return true;
   in_.swap(plain_);
-  return {};
+  return false;
 }
 
 Err Encoder::patch(Seekable& place, int64_t base) {

@@ -19,6 +19,10 @@ TEST(WavPackPeer, ReadsWhatOursWrites) {
     for (size_t i = 0; i < samples.size(); i++) samples[i] = float(int(i * i % 251) - 125) / 128;
     CheckWriting("wv", samples, c.channels, {.Bits = c.bits, .Quality = c.quality});
   }
+
+  std::vector<float> loudest(9000, -1);
+  for (size_t i = 0; i < loudest.size(); i += 2) loudest[i] = 8388607 / 8388608.f;
+  CheckWriting("wv", loudest, 1, {.Bits = 24, .Quality = 9});
 }
 
 }  // namespace
