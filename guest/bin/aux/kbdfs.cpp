@@ -94,7 +94,8 @@ void Console::edit(base::Rune r) {
     case Kdel:  // nothing that was typed before counts any more
       line_.clear();
       ready_.clear();
-      tell(text("/proc/", group, "/notepg"), "interrupt");
+      // Without a user there are only the scripts of the start, which it would end.
+      if (files_[Cons].open > 0) tell(text("/proc/", group, "/notepg"), "interrupt");
       return;
   }
   if ((r >= KF && r < Kmouse) || (r < ' ' && r != '\t' && r != '\n')) return;
