@@ -178,10 +178,11 @@ class Assembler {
     reg = (reg & 7) << 3;
     int base = rm.reg & 7;
     if (!rm.memory) return byte(0xC0 | reg | base);
-    bool small = rm.offset == int8_t(rm.offset);
+    bool none = rm.offset == 0 && base != 5, small = rm.offset == int8_t(rm.offset);
     bool indexed = base == 4 || rm.index != rsp;
-    byte((small ? 0x40 : 0x80) | reg | (indexed ? 4 : base));
+    byte((none ? 0 : small ? 0x40 : 0x80) | reg | (indexed ? 4 : base));
     if (indexed) byte(rm.scale << 6 | (rm.index & 7) << 3 | base);
+    if (none) return;
     small ? byte(rm.offset) : u32(uint32_t(rm.offset));
   }
 };

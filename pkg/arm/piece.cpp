@@ -272,7 +272,7 @@ void Piece::op(size_t at) {
   const Item &i = items_[at], *next = left_ > 1 ? &items_[at + 1] : nullptr;
   if (i.kind == Branch) return branch(*i.s);
   unsigned g = i.s->gidx;
-  bool pure = g == Const || g == MovR || g == Nop;  // keeps the host's flags
+  bool pure = g == Const || g == MovR || g == Nop || sum(*i.s);  // keeps the host's flags
   if (i.cond() < 14 && !skip_) skip_ = a_.jump(Cc(condition(i.cond()) ^ 1));
   before_ = live_;
   if (!pure) live_ = Nothing;

@@ -9,6 +9,7 @@
 // at once; who leaves it half-way gives the rest back.
 #pragma once
 
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -103,6 +104,7 @@ class Piece {
   void op(size_t at);
   uint8_t wanted(size_t i) const;
   void perform(const Item& i);
+  std::optional<Place> sum(const gslot& s) const;
   void compute(const gslot& s);
   void data(const gslot& s, unsigned op, unsigned form, bool setflags);
   void shiftByRegister(const gslot& s, unsigned type);

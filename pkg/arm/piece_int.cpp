@@ -66,8 +66,22 @@ void Piece::perform(const Item& i) {
   }
 }
 
+// A sum that the host can make as it makes addresses: without a copy, and keeping its flags.
+std::optional<Place> Piece::sum(const gslot& s) const {
+  constexpr unsigned add = 4, sub = 2;  // among the operations
+  unsigned g = s.gidx;
+  bool number = g == AluI + add || g == AluI + sub;
+  if (!number && g != AluR + add && g != AluS + 4 * add + Lsl) return {};
+  Place x = R(s.rn), y = R(s.rm);
+  if (x.memory || R(s.rd).memory) return {};
+  if (number) return at(x.reg, g == AluI + add ? s.imm : -s.imm);
+  if (s.sh > 3 || y.memory) return {};
+  return Place{x.reg, true, 0, y.reg, s.sh};
+}
+
 void Piece::compute(const gslot& s) {
   unsigned g = s.gidx;
+  if (auto where = sum(s)) return a_.lea(R(s.rd).reg, *where);
   if (g == Const) return a_.mov(R(s.rd), s.imm);
   if (g == MovR) return data(s, Mov, Plain, false);
   if (g < AluR) return data(s, operations[g - AluI], Immediate, false);
@@ -219,15 +233,17 @@ void Piece::extend(const Item& i) {
 void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
   static constexpr AluOp ops[] = {AND, XOR, SUB, SUB, ADD, ADC, SBB, SBB,
-                                  AND, XOR, SUB, ADD, OR,  OR,  AND, OR};
+                                  AND, XOR, CMP, ADD, OR,  OR,  AND, OR};
   bool inverted = op == Bic || op == Mvn, moves = op == Mov || op == Mvn;
   bool reversed = op == Rsb || op == Rsc, immediate = form == Immediate;
   uint32_t imm = inverted ? ~s.imm : s.imm;
-  Place d = R(s.rd), x = R(s.rn), y = form == Plain ? R(s.rm) : Place{rcx};
+  bool shifted = form >= Shifted && form < InRcx;
+  Place d = R(s.rd), x = R(s.rn), y = R(s.rm);
+  if (form != Plain) y = {shifted && op == Mov && !d.memory ? d.reg : rcx};
 
-  if (form >= Shifted && form < InRcx) {
-    a_.mov(rcx, R(s.rm));
-    a_.shift(shifts[form - Shifted], rcx, s.sh);
+  if (shifted) {
+    a_.mov(y.reg, R(s.rm));
+    a_.shift(shifts[form - Shifted], y.reg, s.sh);
     if (flagged && logical(op) && wanted_ & FlagC) a_.set(CY, field(&cpu_.C));
   } else if (immediate && flagged && logical(op) && s.rs & 2) {
     a_.movByte(field(&cpu_.C), s.rs & 1);
@@ -238,10 +254,11 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
     y = {rcx};
   }
 
-  // The result is made in its own register, unless the right operand is there.
+  // The result is made in its own register, unless the right operand is there. A comparison
+  // changes nothing.
   Place right = reversed ? x : y;
   bool direct = writes(op) && !d.memory && (moves || (immediate && !reversed) || !right.is(d.reg));
-  Host to = direct ? d.reg : rax;
+  Host to = direct ? d.reg : op == Cmp && !x.memory ? x.reg : rax;
   if (!moves && !reversed)
     a_.mov(to, x);
   else if (immediate)
