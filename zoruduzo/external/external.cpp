@@ -112,7 +112,7 @@ class ToolStream : public Stream, public Closer {
   Err SeekFrame(int64_t frame) override {
     if (frame < 0) return Err("seeking before the start of the audio");
     if (frame < at_ || !tool_)
-      if (Err err = start()) return err;
+      if (Err err = start()) return err_ = err;
     std::vector<float> skipped(4096 * info_.Channels);
     while (at_ < frame) {
       const int64_t n = std::min<int64_t>(frame - at_, 4096);

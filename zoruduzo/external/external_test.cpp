@@ -84,6 +84,10 @@ TEST_F(External, ReadsWhatFFmpegMakesOfAFile) {
   EXPECT_EQ((*stream)->SeekFrame(1).text(), "");
   EXPECT_EQ((*stream)->Read(std::span(frame).first(1)).err.text(),
             "the sample buffer is smaller than a frame");
+  std::filesystem::remove(folder + "/ffmpeg");  // so it cannot start again
+  const Err gone = (*stream)->SeekFrame(0);
+  EXPECT_TRUE(gone.text().starts_with("starting ffmpeg: ")) << gone.text();
+  EXPECT_EQ((*stream)->Read(frame).err.text(), gone.text());
   dynamic_cast<Closer&>(**stream).Close();
   EXPECT_TRUE(is((*stream)->Read(frame).err, EndOfFile));
 }
