@@ -19,7 +19,6 @@
 #include "base/text.h"
 #include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
-#include "pkg/kern/hostfile.h"
 
 namespace fs = std::filesystem;
 using base::Err;
@@ -85,6 +84,13 @@ static Err makefolder(const fs::path& folder) {
   return failed ? hosterror(folder.string(), failed.value()) : Err();
 }
 
+Result<base::Fd> lockfolder(const std::string& folder) {
+  if (Err err = makefolder(folder)) return err;
+  base::Fd locked(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  flock(locked, LOCK_EX);
+  return locked;
+}
+
 Err replacefile(const std::string& name, std::string_view contents) {
   if (Err err = makefolder(fs::path(name).parent_path())) return err;
   std::string next = name + ".new";
@@ -118,10 +124,8 @@ static Err copyfolder(fs9p::Tree& root, const std::string& from, const std::stri
 }
 
 Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
-  if (Err err = makefolder(usr)) return err;
-  // Two that start at once for the first time make it one after the other.
-  kern::Fd busy(open(usr.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  flock(busy, LOCK_EX);
+  auto locked = lockfolder(usr);
+  if (!locked) return locked.err();
   std::error_code failed;
   fs::path home = fs::path(usr) / user, half = fs::path(usr) / ("." + user + ".new");
   if (fs::exists(home, failed)) return {};

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/error.h"
+#include "base/fd.h"
 #include "pkg/fs9p/tree.h"
 
 // The folder with the homes and the settings, which may not exist yet.
@@ -19,6 +20,10 @@ base::Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name);
 // Makes the user's home inside the usr folder, with what the root has for new users,
 // unless there is one. A home appears whole or not at all.
 base::Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user);
+
+// Makes the folder when it is missing. Until the result ends, another Morvane that asks for
+// the same folder waits here.
+base::Result<base::Fd> lockfolder(const std::string& folder);
 
 // A whole file; empty when there is none.
 base::Result<std::string> readfile(const std::string& name);

@@ -9,6 +9,7 @@
 #include <strings.h>
 
 #include <cerrno>
+#include <filesystem>
 #include <map>
 #include <nlohmann/json.hpp>
 
@@ -73,6 +74,8 @@ Err store(const std::string& path, const Users& users) {
 Err update(const std::string& path, const std::string& user, const std::optional<Entry>& entry) {
   static constinit std::mutex mu;
   std::lock_guard lock(mu);
+  auto locked = lockfolder(std::filesystem::path(path).parent_path());
+  if (!locked) return locked.err();
   Users users;
   if (Err err = load(path, users)) return err;
   if (entry) users[user] = *entry;

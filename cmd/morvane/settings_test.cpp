@@ -1,6 +1,9 @@
 #include "cmd/morvane/settings.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -60,6 +63,27 @@ TEST_F(Settings, IgnoreWhatNoScreenCanHave) {
     EXPECT_EQ(o.ScreenSize, Point()) << c.entry;
     EXPECT_EQ(warning, "");
   }
+}
+
+// Several Morvanes may run at once.
+TEST_F(Settings, AreSavedByOneProgramAfterTheOther) {
+  constexpr int kPrograms = 4;
+  for (int i = 0; i < kPrograms; i++) {
+    if (fork() > 0) continue;
+    bool failed = false;
+    for (int n = 0; n < 50; n++) {
+      std::string user = fmt::format("user{}", i);
+      if (n % 2) failed |= bool(options(user).OnReset());
+      failed |= bool(options(user).OnSave({.Scale = 2}));
+    }
+    _exit(failed);
+  }
+  for (int i = 0; i < kPrograms; i++) {
+    int status;
+    wait(&status);
+    EXPECT_EQ(status, 0);
+  }
+  for (int i = 0; i < kPrograms; i++) EXPECT_EQ(options(fmt::format("user{}", i)).Scale, 2) << i;
 }
 
 TEST_F(Settings, NeverOverwriteADamagedFile) {
