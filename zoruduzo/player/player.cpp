@@ -30,7 +30,8 @@ bool playable(const Info& info) {
          info.Channels <= kMaxChannels;
 }
 
-int64_t chunkframes(int64_t rate) { return std::max<int64_t>(rate / 50, 64); }
+// 20 ms, but of absurd rates less: they may come with hundreds of channels.
+int64_t chunkframes(int64_t rate) { return std::clamp<int64_t>(rate / 50, 64, 16384); }
 
 // Decoders see files from anywhere. One that fails in a way it should not ends the playing,
 // not the program.
@@ -263,6 +264,8 @@ void Player::reopen(const Info& info) {
   if (!opened) return;
   std::shared_ptr<Device> device = *opened;
   if (device->Channels() > device_->Channels()) {
+    std::vector<float> tail = resampler_->Process({}, true);
+    write(tail);
     drain();
     resampler_.emplace(device->Channels(), info.SampleRate, device->Rate());
     std::lock_guard lock(mu_);

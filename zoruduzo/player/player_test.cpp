@@ -1,6 +1,7 @@
 #include "zoruduzo/player/player.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <cmath>
 #include <functional>
@@ -120,6 +121,12 @@ TEST_F(Playback, FollowsTheStreamToMoreChannels) {
   EXPECT_EQ(all[299 * 6 + 5], 299 + 5 / 8.f);
   EXPECT_EQ(all[500 * 6 + 9 * 6 + 1], 9.125f);
   EXPECT_EQ(all[500 * 6 + 9 * 6 + 2], 0);
+
+  // Nothing stays behind that is still on its way to the old device's rate.
+  play(std::make_shared<Counting>(std::vector<Info>{{44100, 2, 4410}, {44100, 6, 4410}}));
+  for (size_t device : {2, 3})
+    EXPECT_EQ(output->devices[device]->played().size(),
+              4800u * output->devices[device]->Channels());
 }
 
 TEST_F(Playback, ChangesTheModeSmoothly) {
@@ -364,6 +371,19 @@ TEST_F(Playback, RefusesWhatNobodyCanPlay) {
   output->broken = true;
   EXPECT_EQ(player.Load(sound(1)).text(), "no device");
   EXPECT_EQ(player.Play().text(), "");  // the stream before is still there
+}
+
+// Such a format comes from a few bytes of a broken file.
+TEST_F(Playback, NeedsLittleMemoryForAbsurdFormats) {
+  auto peak = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss / 1024;
+  };
+  const long before = peak();
+  play(std::make_shared<Constant>(std::vector<Info>{{20'000'000, 256, 18000}}), Speakers);
+  EXPECT_EQ(player.err().text(), "");
+  EXPECT_LT(peak() - before, 500);
 }
 
 TEST_F(Playback, IsControlledByManyTasks) {

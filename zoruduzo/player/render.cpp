@@ -24,7 +24,7 @@ namespace {
 
 constexpr float kLFE = 0.7071f;
 
-int64_t fadeframes(int64_t rate) { return std::max<int64_t>(rate / 50, 1); }
+int64_t fadeframes(int64_t rate) { return std::clamp<int64_t>(rate / 50, 1, 16384); }
 
 // Whether filters for headphones are still to come; a task of their own makes them.
 bool headphoneswait(const Formats& f, const Settings& settings) {
