@@ -50,7 +50,8 @@ static constexpr struct {
 // What the host's resolver knows, in its order.
 static std::vector<Address> ask(const char* host, const char* service) {
   std::vector<Address> all;
-  addrinfo want{.ai_socktype = SOCK_STREAM}, *list = nullptr;
+  // One of each address; but a service may be known for datagrams only.
+  addrinfo want{.ai_socktype = host ? SOCK_STREAM : 0}, *list = nullptr;
   if (getaddrinfo(host, service, &want, &list) != 0) return all;
   for (addrinfo* a = list; a; a = a->ai_next) all.push_back(addressof(a->ai_addr));
   freeaddrinfo(list);

@@ -261,6 +261,7 @@ TEST_F(NetTest, TranslatesNames) {
   } cases[] = {
       {"tcp!10.0.0.7!564", "/net/tcp/clone 10.0.0.7!564"},
       {"udp!*!53", "/net/udp/clone 53"},
+      {"udp!*!ntp", "/net/udp/clone 123"},  // which TCP does not have
       {"net!::ffff:1.2.3.4!0x10", "/net/tcp/clone 1.2.3.4!16"},
       {"tcp!*!venti", "/net/tcp/clone 17034"},
       {"net!host", "can't translate"},
