@@ -6,8 +6,9 @@
 // reached, and another one after it was renamed.
 //
 // A channel keeps the path it was walked to, and looks it up anew for every
-// operation but reading and writing. Processes that share an open file may rename
-// it, so the path has a lock, and operations work on a copy.
+// operation. But an open file is known by its descriptor, since its name may have
+// gone to another one, or to none. Processes that share an open file may rename it,
+// so the path has a lock, and operations work on a copy.
 
 #include <fcntl.h>
 #include <openssl/sha.h>
@@ -59,6 +60,10 @@ static void checkname(std::string_view name) {
 }
 
 // ---- What guests see of a file ----
+
+static void fsstatof(const Ufsinfo& f, const std::string& path, struct stat& st) {
+  if (f.Fd ? fstat(f.Fd->fd(), &st) < 0 : !f.Root->stat(path, st)) fsfail();
+}
 
 static uint32_t permissions(const struct stat& st) {
   if (st.st_mode == 0) return 0;  // nothing is known of the file
@@ -165,7 +170,7 @@ static int64_t fsstat(Chan& c, Buffer buf) {
   Ufsinfo& f = c.aux<Ufsinfo>();
   const std::string path = f.path();
   struct stat st;
-  if (!f.Root->stat(path, st)) fsfail();
+  fsstatof(f, path, st);
   return fcall::ConvD2M(entry(c, c.Qid, path.empty() ? "/" : lastname(path), st), buf);
 }
 
@@ -287,17 +292,19 @@ static int64_t fswstat(Chan& c, Bytes packed) {
   Ufsinfo& f = c.aux<Ufsinfo>();
   std::string path = f.path();
   struct stat st;
-  if (!f.Root->stat(path, st)) fsfail();
+  fsstatof(f, path, st);
   checkname(d.Name);
+  Fd found;
+  auto file = [&]() -> int {
+    if (f.Fd) return f.Fd->fd();
+    if (found < 0) found = f.Root->file(path);
+    return found;
+  };
 
   bool deadlink = st.st_mode == 0;  // has a name to change, and nothing else
   if (d.Mode != same && (deadlink || (d.Mode & 0777) != permissions(st))) {
-    f.Root->chmod(path, d.Mode & 0777);
+    fschmod(file(), d.Mode & 0777);
     f.Mode = d.Mode & 0777;
-  }
-  if (d.Atime != same || d.Mtime != same) {
-    auto time = [&](uint32_t t) { return t == same ? st.st_mtim : timespec{t, 0}; };
-    Quietly([&] { f.Root->chtimes(path, time(d.Atime), time(d.Mtime)); });
   }
   if (!d.Name.empty() && d.Name != lastname(path)) {
     f.Root->rename(path, d.Name);
@@ -305,7 +312,13 @@ static int64_t fswstat(Chan& c, Bytes packed) {
     std::lock_guard lock(f.Lk);
     f.Path = path;
   }
-  if (d.Length != -1) f.Root->truncate(path, d.Length);
+  if (d.Length != -1 && d.Length != st.st_size) fstruncate(file(), d.Length);
+  if (d.Atime != same || d.Mtime != same) {  // last: a new length sets the time, too
+    auto time = [](uint32_t t, timespec unset) { return t == same ? unset : timespec{t, 0}; };
+    Quietly([&] {
+      fschtimes(file(), time(d.Atime, st.st_mtim), time(d.Mtime, {.tv_nsec = UTIME_OMIT}));
+    });
+  }
   return int64_t(packed.size());
 }
 

@@ -157,21 +157,16 @@ void fsroot::rename(const std::string& path, const std::string& name) const {
   check(result);
 }
 
-void fsroot::chmod(const std::string& path, uint32_t perm) const {
-  Fd file = opened(find(path, O_PATH));
-  check(::chmod(nameof(file).c_str(), perm));
-}
+Fd fsroot::file(const std::string& path) const { return opened(find(path, O_PATH)); }
 
-void fsroot::chtimes(const std::string& path, timespec atime, timespec mtime) const {
-  Fd file = opened(find(path, O_PATH));
+void fschmod(int file, uint32_t perm) { check(::chmod(nameof(file).c_str(), perm)); }
+
+void fschtimes(int file, timespec atime, timespec mtime) {
   timespec times[2] = {atime, mtime};
   check(utimensat(AT_FDCWD, nameof(file).c_str(), times, 0));
 }
 
-void fsroot::truncate(const std::string& path, int64_t size) const {
-  Fd file = opened(find(path, O_WRONLY | O_NONBLOCK | O_NOCTTY));
-  check(ftruncate(file, size));
-}
+void fstruncate(int file, int64_t size) { check(::truncate(nameof(file).c_str(), size)); }
 
 // ---- Directories ----
 

@@ -35,9 +35,8 @@ class fsroot {
   void mkdir(const std::string& path, uint32_t perm) const;
   void remove(const std::string& path) const;
   void rename(const std::string& path, const std::string& name) const;  // within its directory
-  void chmod(const std::string& path, uint32_t perm) const;
-  void chtimes(const std::string& path, timespec atime, timespec mtime) const;
-  void truncate(const std::string& path, int64_t size) const;
+  // The file itself, for the changes below.
+  Fd file(const std::string& path) const;
 
   bool contained() const { return how_ != 0; }  // false for the whole host
   const std::string& host() const { return host_; }
@@ -49,6 +48,11 @@ class fsroot {
   const std::string host_;  // the place of dir_
   const uint64_t how_;      // the rules of openat2
 };
+
+// Changes of a file, by a descriptor of whatever kind.
+void fschmod(int file, uint32_t perm);
+void fschtimes(int file, timespec atime, timespec mtime);
+void fstruncate(int file, int64_t size);
 
 // The names in a directory, in the host's order, without "." and "..".
 class fsdir {

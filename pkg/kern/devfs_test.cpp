@@ -223,11 +223,40 @@ TEST_F(Hostfiles, ChangeTheirStatus) {
   ok(change("/mnt/a", d));
   EXPECT_EQ(host("ls; cat c; stat -c %a c"), "b\nc\nhe600");
 
+  // What has been asked for is given back with a change.
+  host("mkdir dir; chmod 400 c");
+  for (std::string_view name : {"/mnt/c", "/mnt/dir"}) {
+    d = statof(name);
+    d.Mtime = 3000;
+    EXPECT_GT(ok(change(name, d)), 0);
+  }
+  d = nochange();
+  d.Length = 1;
+  d.Mtime = 4000;
+  ok(change("/mnt/b", d));
+  EXPECT_EQ(host("stat -c '%s %Y' b; stat -c %Y c dir"), "1 4000\n3000\n3000");
+
   for (std::string_view name : {"..", ".", "x/y"}) {
     d = nochange();
     d.Name = name;
     EXPECT_NE(failed(change("/mnt/b", d)), "") << name;
   }
+}
+
+TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
+  host("echo old text > file; echo new > other");
+  int64_t fd = ok(Sysopen("/mnt/file", OREAD));
+  host("mv other file");
+  EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 9);
+  Dir d = nochange();
+  d.Length = 3;
+  d.Mode = 0400;
+  uint8_t buf[1000];
+  ok(Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf))));
+  EXPECT_EQ(readsome(fd, 20, 0), "old");
+  EXPECT_EQ(host("stat -c %a file; cat file; rm file"), "644\nnew");
+  EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 3);
+  ok(Sysclose(fd));
 }
 
 TEST_F(Hostfiles, OpenFilesAreRenamedByManyAtOnce) {

@@ -23,6 +23,7 @@ class Hostfile {
   int64_t write(Bytes data);
   // Takes off b what can be written at once.
   void writenow(BlockRef& b);
+  int fd() const { return fd_; }
 
   // At a place in the file. What has no places, like a pipe, is used as a stream.
   int64_t readat(Buffer buf, int64_t offset);
