@@ -67,6 +67,25 @@ TEST_F(NetTest, DialsAndTalks) {
   }
 }
 
+// A message in two writes does not wait for the peer, who answers only the whole.
+TEST_F(NetTest, SendsShortWritesAtOnce) {
+  Peer peer(SOCK_STREAM);
+  Conversation c("tcp");
+  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
+  Fd fd = peer.accept();
+  int64_t data = c.data();
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 50; i++) {
+    ok(Syswrite(data, bytes("head")));
+    ok(Syswrite(data, bytes("body")));
+    for (size_t got = 0; got < 8;) got += hostread(fd).size();
+    EXPECT_EQ(write(fd, "answer", 6), 6);
+    EXPECT_EQ(readsome(data), "answer");
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  ok(Sysclose(data));
+}
+
 TEST_F(NetTest, TakesCalls) {
   Conversation c("tcp");
   EXPECT_EQ(c.say("announce *!0"), "bad file descriptor");

@@ -7,6 +7,7 @@
 #include "pkg/kern/socket.h"
 
 #include <arpa/inet.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 
 #include <cerrno>
@@ -62,7 +63,11 @@ static Fd open(int type, int family) {
 
 Sock::Sock(int type, int family) : Sock(type, family, open(type, family)) {}
 Sock::Sock(int type, int family, Fd fd)
-    : type_(type), family_(family), fd_(fd), file_(std::move(fd)) {}
+    : type_(type), family_(family), fd_(fd), file_(std::move(fd)) {
+  // Or the second of two short writes would wait until the peer has confirmed the first.
+  int on = 1;
+  if (type_ == SOCK_STREAM) setsockopt(fd_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+}
 
 int Sock::bind(const Address& a) {
   int on = 1, off = 0;
