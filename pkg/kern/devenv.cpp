@@ -29,9 +29,11 @@ static Evalue& add(Egrp& g, std::string_view name) {
 
 void Envcpy(Egrp& to, Egrp& from) {
   std::shared_lock lock(from.Lock);
+  // With their numbers, so that an open file stays the same variable.
   for (auto& e : from.Ent) {
-    to.Ent.emplace_back(new Evalue{e->Name, e->Value, {.Path = ++to.Path}});
+    to.Ent.emplace_back(new Evalue{e->Name, e->Value, {.Path = e->Qid.Path}});
   }
+  to.Path = from.Path;
 }
 
 static Egrp& hostgroup() {

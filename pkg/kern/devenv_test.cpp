@@ -53,7 +53,10 @@ TEST_F(Variables, HaveLimits) {
 }
 
 TEST_F(Variables, AreCopiedWithTheirGroup) {
+  put("/env/gone", "");
   put("/env/x", "old");
+  int64_t open = ok(Sysopen("/env/x", OREAD));
+  ok(Sysremove("/env/gone"));
   EgrpRef copy = Newegrp();
   Envcpy(*copy, *up->Egrp);
   put("/env/x", "new");
@@ -61,6 +64,9 @@ TEST_F(Variables, AreCopiedWithTheirGroup) {
   std::swap(up->Egrp, copy);
   EXPECT_EQ(get("/env/x"), "old");
   EXPECT_EQ(list("/env"), "x");
+  put("/env/z", "other");
+  EXPECT_EQ(readsome(open), "old");  // what was open is the same variable
+  ok(Sysclose(open));
 }
 
 TEST_F(Variables, OfTheHostAreThereWithoutAGroup) {
