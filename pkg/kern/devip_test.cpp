@@ -86,6 +86,18 @@ TEST_F(NetTest, SendsShortWritesAtOnce) {
   ok(Sysclose(data));
 }
 
+TEST_F(NetTest, DatagramsGoToAllOfANetwork) {
+  Fd fd(socket(AF_INET, SOCK_DGRAM, 0));
+  sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(Peer(SOCK_DGRAM).port)};
+  ASSERT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any), 0);
+  Conversation c("udp");
+  ASSERT_EQ(c.say(fmt::format("connect 127.255.255.255!{}", ntohs(any.sin_port))), "");
+  int64_t data = c.data();
+  ok(Syswrite(data, bytes("who is there?")));
+  EXPECT_EQ(hostread(fd), "who is there?");
+  ok(Sysclose(data));
+}
+
 TEST_F(NetTest, TakesCalls) {
   Conversation c("tcp");
   EXPECT_EQ(c.say("announce *!0"), "bad file descriptor");

@@ -64,8 +64,9 @@ static Fd open(int type, int family) {
 Sock::Sock(int type, int family) : Sock(type, family, open(type, family)) {}
 Sock::Sock(int type, int family, Fd fd)
     : type_(type), family_(family), fd_(fd), file_(std::move(fd)) {
-  // Or the second of two short writes would wait until the peer has confirmed the first.
   int on = 1;
+  if (type_ == SOCK_DGRAM) setsockopt(fd_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
+  // Or the second of two short writes would wait until the peer has confirmed the first.
   if (type_ == SOCK_STREAM) setsockopt(fd_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
 }
 
