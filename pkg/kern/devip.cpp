@@ -119,13 +119,13 @@ static void setlport(IPConv& cv, int type) {
   }
   Sock& s = *cv.Sfd;
   if (s.bound || s.state != Sock::Idle) Oserror(EINVAL);
-  if (!cv.Restricted) {
-    if (int error = s.bind(cv.Local)) Oserror(error);
-    return;
-  }
-  for (uint16_t port = 600; port < 1024; port++)
+  int error = EADDRINUSE;
+  if (!cv.Restricted) error = s.bind(cv.Local);
+  for (uint16_t port = 600; cv.Restricted && port < 1024; port++)
     if (s.bind({cv.Local.addr, port}) == 0) return;
-  Oserror(EADDRINUSE);
+  if (!error) return;
+  cv.Sfd = nullptr;  // the next try may be for the other family
+  Oserror(error);
 }
 
 static void dial(IPConv& cv, int type, const std::vector<std::string>& args) {

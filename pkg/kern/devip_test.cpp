@@ -134,6 +134,12 @@ TEST_F(NetTest, GuestsTalkByBothFamilies) {
     ok(Sysclose(call));
   }
 
+  // An address that is taken does not settle the family.
+  Peer taken(SOCK_STREAM);
+  Conversation other("tcp");
+  EXPECT_EQ(other.say(fmt::format("announce 127.0.0.1!{}", taken.port)), "address already in use");
+  EXPECT_EQ(other.say(fmt::format("announce ::1!{}", freeport())), "");
+
   // Bound to an IPv4 address, it stays with that family.
   Conversation bound("udp");
   EXPECT_EQ(bound.say(fmt::format("announce 127.0.0.1!{}", port)), "operation not supported");
