@@ -14,6 +14,7 @@
 #include <openssl/sha.h>
 
 #include <atomic>
+#include <cerrno>
 #include <mutex>
 
 #include "base/text.h"
@@ -251,6 +252,7 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
     struct stat st;
     std::string at = below(place, name);
     bool known = f.Dir->stat(name.c_str(), st);
+    if (!known && errno == ENOENT) continue;  // removed since the host has listed it
     if (known && S_ISLNK(st.st_mode)) {
       known = f.Root->stat(below(dir, name), st, &at);
       if (!known) fscheckhost();

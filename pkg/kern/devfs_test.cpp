@@ -371,6 +371,17 @@ TEST_F(Hostfiles, LargeDirectoriesAreListedThroughAnyBuffer) {
   }
 }
 
+TEST_F(Hostfiles, WhatIsRemovedMeanwhileIsNotListed) {
+  host("touch a b c d; ln -s nowhere link");
+  int64_t fd = ok(Sysopen("/mnt", OREAD));
+  uint8_t buf[80];
+  EXPECT_GT(ok(Sysread(fd, buf)), 0);
+  host("rm a b c d; mv link name");
+  EXPECT_EQ(names(entries(fd)), "");
+  ok(Sysclose(fd));
+  EXPECT_EQ(list("/mnt"), "name");
+}
+
 TEST_F(Hostfiles, ANamedPipeWaitsForTheOtherSideAndEndsWithANote) {
   host("mkfifo pipe");
   {
