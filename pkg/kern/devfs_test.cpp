@@ -250,7 +250,7 @@ TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
   EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 9);
   Dir d = nochange();
   d.Length = 3;
-  d.Mode = 0400;
+  d.Mode = 0700;
   uint8_t buf[1000];
   ok(Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf))));
   EXPECT_EQ(readsome(fd, 20, 0), "old");
