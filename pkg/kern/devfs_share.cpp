@@ -166,7 +166,10 @@ void fschtimes(int file, timespec atime, timespec mtime) {
   check(utimensat(AT_FDCWD, nameof(file).c_str(), times, 0));
 }
 
-void fstruncate(int file, int64_t size) { check(::truncate(nameof(file).c_str(), size)); }
+// Whoever has a file open for writing needs no further permission.
+void fstruncate(int file, int64_t size) {
+  if (ftruncate(file, size) < 0) check(::truncate(nameof(file).c_str(), size));
+}
 
 // ---- Directories ----
 

@@ -257,6 +257,15 @@ TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
   EXPECT_EQ(host("stat -c %a file; cat file; rm file"), "644\nnew");
   EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 3);
   ok(Sysclose(fd));
+
+  // Nobody but who has made it can write to this one.
+  fd = ok(Syscreate("/mnt/last", OWRITE, 0444));
+  ok(Syswrite(fd, bytes("words")));
+  d = nochange();
+  d.Length = 4;
+  ok(Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf))));
+  ok(Sysclose(fd));
+  EXPECT_EQ(host("cat last"), "word");
 }
 
 TEST_F(Hostfiles, OpenFilesAreRenamedByManyAtOnce) {
