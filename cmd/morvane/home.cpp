@@ -10,15 +10,18 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 #include "base/bytes.h"
 #include "base/text.h"
 #include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
+#include "pkg/guest/guest.h"
 
 namespace fs = std::filesystem;
 using base::Err;
@@ -156,6 +159,13 @@ Result<std::string> maketemp() {
 
 void removetemp() {
   std::lock_guard lock(tempmu);
+  if (temp().empty()) return;
+  // Guests that still run would fill the folder again. They stop for good, but only after the
+  // calls that they are in.
+  guest::Pause();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
   std::error_code failed;
-  if (!temp().empty()) fs::remove_all(std::exchange(temp(), ""), failed);
+  while (fs::remove_all(temp(), failed), failed && std::chrono::steady_clock::now() < end)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  temp().clear();
 }

@@ -1,5 +1,6 @@
 #include "cmd/morvane/settings.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -7,6 +8,7 @@
 
 #include <filesystem>
 
+#include "base/task.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/session.h"
 
@@ -129,6 +131,19 @@ TEST_F(Settings, AHomeAppearsWholeOrNotAtAll) {
   fs::remove_all(home + "/lib");
   EXPECT_FALSE(MakeHome(root, usr, "alice"));
   EXPECT_FALSE(fs::exists(home + "/lib")) << "a home that exists is left alone";
+}
+
+TEST(Temporary, FolderGoesWhileLastFilesCome) {
+  const std::string folder = *maketemp();
+  std::thread guest = base::spawn("guest", [dir = open(folder.c_str(), O_PATH | O_CLOEXEC)] {
+    for (int n = 0; n < 2000; n++)
+      close(openat(dir, std::to_string(n).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0666));
+    close(dir);
+  });
+  while (fs::is_empty(folder)) std::this_thread::yield();
+  removetemp();
+  guest.join();
+  EXPECT_FALSE(fs::exists(folder));
 }
 
 TEST(Commandline, IsReadOrRefused) {
