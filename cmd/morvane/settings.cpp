@@ -31,9 +31,15 @@ struct Entry {
 };
 using Users = std::map<std::string, Entry>;
 
+// Throws when it is no object; null has no members.
+const ordered_json::object_t& members(const ordered_json& object) {
+  static const ordered_json::object_t none;
+  return object.is_null() ? none : object.get_ref<const ordered_json::object_t&>();
+}
+
 // The member of that name, in whatever capitals.
 const ordered_json* member(const ordered_json& object, const char* name) {
-  for (auto& [key, value] : object.items())
+  for (auto& [key, value] : members(object))
     if (strcasecmp(key.c_str(), name) == 0 && !value.is_null()) return &value;
   return nullptr;
 }
@@ -46,7 +52,7 @@ Err load(const std::string& path, Users& users) {
     ordered_json file = ordered_json::parse(*text);
     const ordered_json* all = member(file, "users");
     if (!all) return {};
-    for (auto& [user, object] : all->items()) {
+    for (auto& [user, object] : members(*all)) {
       Entry& e = users[user];
       if (auto* scale = member(object, "scale")) e.Scale = scale->get<double>();
       if (auto* window = member(object, "window")) e.Window = window->get<std::string>();

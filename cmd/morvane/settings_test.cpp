@@ -89,13 +89,15 @@ TEST_F(Settings, AreSavedByOneProgramAfterTheOther) {
 }
 
 TEST_F(Settings, NeverOverwriteADamagedFile) {
-  ASSERT_FALSE(replacefile(path, "{\"users\": {"));
-  auto o = options();
-  EXPECT_TRUE(warning.starts_with(path + ": ")) << warning;
-  EXPECT_EQ(o.Scale, 1);
-  EXPECT_TRUE(o.OnSave({.Scale = 2}));
-  EXPECT_TRUE(o.OnReset());
-  EXPECT_EQ(*readfile(path), "{\"users\": {");
+  for (const char* text : {"{\"users\": {", "[]", R"({"users": "glenda"})", R"({"users": {"alice": 2}})"}) {
+    ASSERT_FALSE(replacefile(path, text));
+    auto o = options();
+    EXPECT_TRUE(warning.starts_with(path + ": ")) << text << warning;
+    EXPECT_EQ(o.Scale, 1);
+    EXPECT_TRUE(o.OnSave({.Scale = 2}));
+    EXPECT_TRUE(o.OnReset());
+    EXPECT_EQ(*readfile(path), text);
+  }
 }
 
 // A root with a file and a folder for new users.
