@@ -96,6 +96,10 @@ class CommandLine(Session):
         self.assertEqual((status, said.splitlines()[-1]), (1, 'Morvane: exit status "wrong"'))
         self.assertFalse(self.temporary())
 
+    def test_runs_without_standard_files(self):
+        closed = ["sh", "-c", 'exec "$@" <&- >&- 2>&-', "sh", MORVANE, "-", "/bin/rc", "-c", "exit wrong"]
+        self.assertEqual(subprocess.run(closed, env=self.env, timeout=LIMIT).returncode, 1)
+
     def temporary(self):
         return list(self.folder.glob("Morvane-tmp-*"))
 
