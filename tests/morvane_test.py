@@ -100,6 +100,12 @@ class CommandLine(Session):
         closed = ["sh", "-c", 'exec "$@" <&- >&- 2>&-', "sh", MORVANE, "-", "/bin/rc", "-c", "exit wrong"]
         self.assertEqual(subprocess.run(closed, env=self.env, timeout=LIMIT).returncode, 1)
 
+    def test_a_file_too_large_for_the_host_fails_alone(self):
+        limited = ["sh", "-c", 'ulimit -f 64; exec "$@"', "sh", MORVANE, "-", "/bin/rc", "-c",
+                   "cat /bin/rc /bin/rc /bin/rc >/tmp/large || exit refused"]
+        ended = subprocess.run(limited, env=self.env, timeout=LIMIT, stderr=subprocess.PIPE, text=True)
+        self.assertEqual((ended.returncode, ended.stderr.splitlines()[-1:]), (1, ['Morvane: exit status "refused"']))
+
     def temporary(self):
         return list(self.folder.glob("Morvane-tmp-*"))
 

@@ -6,6 +6,7 @@
 
 #include <sys/resource.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -42,6 +43,7 @@ int boot(std::vector<std::string> args) {
     return 1;
   }
   raisefilelimit();
+  signal(SIGXFSZ, SIG_IGN);  // a file larger than the host allows fails, and harms nobody
   auto status = run(*session);
   if (!status) fmt::print(stderr, "Morvane: {}\n", status.err().text());
   else if (!status->empty()) fmt::print(stderr, "Morvane: exit status {}\n", base::quote(*status));
