@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <future>
 #include <thread>
 
 #include "zoruduzo/player/player.h"
@@ -69,7 +70,6 @@ TEST_F(Sdl, PlaysSoundThatArrivesInPiecesWithoutAGap) {
   SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
   SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
   ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
-  auto device = open();
 
   std::vector<float> heard;
   auto listen = [&](size_t samples) {
@@ -83,9 +83,13 @@ TEST_F(Sdl, PlaysSoundThatArrivesInPiecesWithoutAGap) {
     heard.insert(heard.end(), next.begin(), next.end());
   };
   constexpr size_t kPeriod = 1024 * 2;
-  listen(1);  // the device is busy with its first period
+  // Opening may have to wait for the device, which waits for us.
+  auto opening = std::async(std::launch::async, [] { return open(); });
+  while (opening.wait_for(0s) != std::future_status::ready) listen(1);
+  auto device = opening.get();
+  listen(kPeriod - heard.size() % kPeriod + 1);  // now the device is busy with a new period
   device->Write(std::vector<float>(440, 0.5f));
-  listen(kPeriod);  // and now with its second one, into which the first piece may have gone
+  listen(kPeriod);  // and now with the next one, into which the first piece may have gone
   device->Write(std::vector<float>(4000, 0.5f));
   listen(4 * kPeriod);
 
