@@ -65,9 +65,12 @@ TEST_F(Bridge, SplitsTheArguments) {
   EXPECT_EQ(create(config(), "a\0\0"s), GAME_STATUS_OK);
   EXPECT_EQ(player->config.Args, (Texts{"a", ""}));
   EXPECT_EQ(create(config(), "a\0b"s), GAME_STATUS_INVALID_ARGUMENT);
+
+  testing::internal::CaptureStderr();
   EXPECT_EQ(create(config(), std::string(GAME_ARGUMENTS_MAX_BYTES + 1, '\0')),
             GAME_STATUS_INVALID_ARGUMENT);
-
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "cbridge: game_create_v2: the arguments are too long\n");
   testing::internal::CaptureStderr();
   EXPECT_EQ(create(config(), "morvane\0/home/caf\xe9\0"s), GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),

@@ -143,8 +143,11 @@ GameStatus game_create(const GameConfigV1* config, uint64_t* game) {
 GameStatus game_create_v2(const GameConfigV2* config, const char* arguments,
                           uint32_t argument_bytes, uint64_t* game) try {
   if (!config || !game) return GAME_STATUS_INVALID_ARGUMENT;
-  if (argument_bytes > GAME_ARGUMENTS_MAX_BYTES || (argument_bytes > 0 && !arguments))
+  if (argument_bytes > 0 && !arguments) return GAME_STATUS_INVALID_ARGUMENT;
+  if (argument_bytes > GAME_ARGUMENTS_MAX_BYTES) {
+    report("game_create_v2", "the arguments are too long");
     return GAME_STATUS_INVALID_ARGUMENT;
+  }
   if (config->struct_size != sizeof *config || !versionfits(config->abi_version, 5))
     return GAME_STATUS_ABI_MISMATCH;
   if (config->viewport_width == 0 || config->viewport_height == 0)
