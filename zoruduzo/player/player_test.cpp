@@ -250,6 +250,21 @@ TEST_F(Playback, PlacesSpeakersAroundHeadphones) {
   }
 }
 
+// Filters hold the last frames back, which must not get lost when the stream has other channels.
+TEST_F(Playback, KeepsAllSoundForHeadphonesThroughAChange) {
+  ASSERT_EQ(spatial::PrepareBinaural(48000).text(), "");
+  player.Set({.Dry = true});
+  auto level = [&](std::vector<Info> parts) {
+    const auto heard = play(std::make_shared<Constant>(std::move(parts)), Headphones);
+    return std::ranges::min(std::span(heard).subspan(6000, 8000));
+  };
+  const float steady = level({{48000, 2, 9600}});
+  EXPECT_GT(steady, 0.1);
+  EXPECT_GT(level({{48000, 2, 4800},
+                   {.SampleRate = 48000, .Channels = 2, .Frames = 4800, .ChannelMask = 3}}),
+            steady * 0.99);
+}
+
 // A pure tone has no high frequencies, and a click would.
 TEST_F(Playback, ChangesToHeadphonesWithoutAClick) {
   struct Tone : Counting {
@@ -305,9 +320,11 @@ TEST_F(Playback, StopsSilentlyFromAPause) {
   for (int i = 0; i < 20; i++) {
     ASSERT_EQ(player.Load(sound(48000)).text(), "");
     FakeDevice& device = *output->devices.back();
+    device.frozen = true;  // else it may be done before there is so much
     player.Play();
     while (player.Buffered() < 50ms) std::this_thread::yield();
     player.Pause();
+    device.frozen = false;
     const size_t heard = device.played().size();
     player.Stop();
     EXPECT_EQ(device.played().size(), heard) << i;

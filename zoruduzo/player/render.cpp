@@ -9,6 +9,8 @@
 // mode, another room or other speakers there is another renderer: the old one and the new one
 // both run for a moment, so that neither the end of one nor the beginning of the other clicks.
 // The new one has heard the last 20 ms by then: it may be late, and its room needs some sound.
+// When the stream has other channels, the old one cannot go on with them. It hears silence, and
+// what it still holds back is added to what the new one makes.
 
 #include "zoruduzo/player/render.h"
 
@@ -127,7 +129,10 @@ std::span<const float> Rendering::render(const Formats& formats, const Wanted& s
   const bool fades = now_ && now_->formats == formats;
   if (!fades) before_.clear();
   if (!fades || (!left_ && !now_->serves(*settings))) {
-    left_ = fades ? fadeframes(formats.rate) : 0;
+    ends_ = !fades;
+    const bool heard = now_ && now_->formats.rate == formats.rate &&
+                       now_->formats.devicechannels == formats.devicechannels;
+    left_ = heard ? fadeframes(formats.rate) : 0;
     old_ = std::exchange(now_, Way(formats, settings, before_));
   }
   if (now_->serves(*settings)) now_->applySettings(settings);
@@ -137,12 +142,15 @@ std::span<const float> Rendering::render(const Formats& formats, const Wanted& s
   std::span<const float> out = now_->render(frames);
   if (!left_) return out;
 
-  std::span<const float> old = old_->render(frames);
+  const std::vector<float> silence(
+      ends_ ? std::ssize(frames) / formats.channels * old_->formats.channels : 0);
+  std::span<const float> old = old_->render(ends_ ? silence : frames);
   mixed_.assign(out.begin(), out.end());
   for (size_t i = 0; i < mixed_.size() && left_; left_--) {
-    const float weight = float(left_) / float(fadeframes(formats.rate));
+    const float part = float(left_) / float(fadeframes(formats.rate));
+    const float weight = ends_ ? std::min(2 * part, 1.f) : part;
     for (int64_t c = 0; c < formats.devicechannels; c++, i++)
-      mixed_[i] = old[i] * weight + (1 - weight) * out[i];
+      mixed_[i] = old[i] * weight + (ends_ ? 1 : 1 - weight) * out[i];
   }
   return mixed_;
 }

@@ -69,6 +69,7 @@ class Rendering {
 
   std::optional<Way> now_, old_;
   int64_t left_ = 0;           // frames in which old_ is still heard
+  bool ends_ = false;          // old_ was for another format
   std::vector<float> before_;  // the last frames that came
   std::vector<float> mixed_;
 };
