@@ -9,7 +9,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <future>
 #include <thread>
 
 #include "zoruduzo/player/player.h"
@@ -84,9 +83,12 @@ TEST_F(Sdl, PlaysSoundThatArrivesInPiecesWithoutAGap) {
   };
   constexpr size_t kPeriod = 1024 * 2;
   // Opening may have to wait for the device, which waits for us.
-  auto opening = std::async(std::launch::async, [] { return open(); });
-  while (opening.wait_for(0s) != std::future_status::ready) listen(1);
-  auto device = opening.get();
+  std::jthread listener([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) listen(1);
+  });
+  auto device = open();
+  listener.request_stop();
+  listener.join();
   listen(kPeriod - heard.size() % kPeriod + 1);  // now the device is busy with a new period
   device->Write(std::vector<float>(440, 0.5f));
   listen(kPeriod);  // and now with the next one, into which the first piece may have gone
