@@ -20,7 +20,12 @@ uint32_t Slot(uint32_t kind) {
   return cursor ? GAME_REQUEST_SET_CURSOR : kind;
 }
 
-}  // namespace
+enum class HeadlessHandling {
+  kAtOnce,
+  kLatest,      // waits for a window; a later request may replace it
+  kInOrder,     // waits for a window
+  kForeground,  // waits for a window in the foreground
+};
 
 HeadlessHandling HeadlessHandlingFor(uint32_t kind) {
   switch (kind) {
@@ -52,6 +57,8 @@ HeadlessHandling HeadlessHandlingFor(uint32_t kind) {
       return HeadlessHandling::kAtOnce;
   }
 }
+
+}  // namespace
 
 bool HeadlessKeeps(uint32_t kind, bool has_window, bool in_background) {
   switch (HeadlessHandlingFor(kind)) {

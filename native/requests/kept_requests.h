@@ -9,13 +9,6 @@
 
 namespace game_runtime {
 
-enum class HeadlessHandling {
-  kAtOnce,
-  kLatest,      // waits for a window; a later request may replace it
-  kInOrder,     // waits for a window
-  kForeground,  // waits for a window in the foreground
-};
-HeadlessHandling HeadlessHandlingFor(uint32_t kind);
 bool HeadlessKeeps(uint32_t kind, bool has_window, bool in_background);
 
 // A request with its own payload; the record's payload_offset means nothing here.
