@@ -22,8 +22,6 @@ namespace {
 
 using base::errorf;
 
-int log2(int64_t n) { return std::bit_width(uint64_t(n)) - 1; }
-
 std::vector<int> bandEdges(int64_t rate, int M) {
   std::vector<int> edges = {0};
   for (int64_t freq : proCriticalFreq) {
@@ -57,7 +55,7 @@ Result<std::shared_ptr<const ProSetup>> newProSetup(const WaveFormat& wf) {
     return Err("this WMA Professional stream has no frame lengths, which this reader needs");
   if (s.rate <= 0) return errorf("a WMA stream with a sample rate of {} Hz is not read", s.rate);
   s.drc = flags & 0x80;
-  s.log2fs = log2(wf.blockAlign) + 4;
+  s.log2fs = std::bit_width(unsigned(wf.blockAlign)) + 3;
 
   int exponent = 9;
   for (int64_t most : {16000, 22050, 48000, 96000}) exponent += s.rate > most;
