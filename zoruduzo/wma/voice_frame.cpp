@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/numbers.h"
 #include "zoruduzo/wma/voice.h"
 #include "zoruduzo/wma/voice_tables.h"
 
