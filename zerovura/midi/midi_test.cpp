@@ -165,8 +165,9 @@ TEST(RMI, ReadsItsTexts) {
   EXPECT_EQ((*open(rmi(""), "rmi"))->info().Title, "track");
   const Bytes dls = ParseRMI(rmi("").file())->DLS;
   EXPECT_EQ(std::string(dls.begin(), dls.end()), std::string("RIFF\6\0\0\0DLS xy", 14));
-  EXPECT_EQ(ParseRMI(rmi("").at(8).text("X").file()).err().text(),
-            "not a RIFF MIDI file: no RIFF RMID header");
+  for (const music::Data& file :
+       {rmi("").at(8).text("X").file(), music::FileWriter().text("RIFFRMID").file()})
+    EXPECT_EQ(ParseRMI(file).err().text(), "not a RIFF MIDI file: no RIFF RMID header");
   EXPECT_EQ(ParseRMI(rmi("").at(4).le<uint32_t>(40).file()).err().text(),
             "the RIFF MIDI file has no data chunk");
 }

@@ -13,7 +13,7 @@ using riff::Bytes;
 music::Result<RMI> ParseRMI(const music::Data& data) {
   const Bytes file = *data;
   const std::string_view head = base::textof(file.first(std::min<size_t>(file.size(), 12)));
-  if (!head.starts_with("RIFF") || !head.ends_with("RMID"))
+  if (head.size() < 12 || !head.starts_with("RIFF") || !head.ends_with("RMID"))
     return music::Err("not a RIFF MIDI file: no RIFF RMID header");
   const uint64_t end = std::max<uint64_t>(8 + uint64_t(base::le<uint32_t>(&file[4])), 12);
 
