@@ -56,7 +56,6 @@ class Synth : public music::Synth {
 
   void write(int reg, int data);
   void write(int reg, int voice, int op, int data);
-  void reset();
   void noteOn(int channel, int key, int velocity);
   void noteOff(int channel, int key);
   void release(int voice);
