@@ -24,10 +24,7 @@ constexpr size_t kOrders = 192, kMostMessage = 8000;
 Bytes from(Bytes file, size_t offset) { return file.subspan(std::min(offset, file.size())); }
 
 std::string cstr(Bytes field) {
-  const auto end = std::ranges::find(field, 0);
-  std::string text = midi::Text(field.first(end - field.begin()));
-  text.resize(text.find_last_not_of(' ') + 1);
-  return text;
+  return midi::Text(field.first(std::ranges::find(field, 0) - field.begin()));
 }
 
 void setDefaultMIDIData(MidiData& d) {

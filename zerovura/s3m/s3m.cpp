@@ -9,7 +9,6 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/words.h"
 #include "zerovura/midi/text/text.h"
 #include "zerovura/s3m/player.h"
 
@@ -166,7 +165,7 @@ void Module::describe() {
            .Channels = std::ranges::count_if(h.channel, [](uint8_t c) { return c < 32; })};
   for (int i = 0; i < h.insnum; i++) {
     if (ins[i].typ >= 2) info_.Comment = "Its AdLib instruments are not played.";
-    if (base::trim(ins[i].name).empty()) continue;
+    if (ins[i].name.empty()) continue;
     info_.Instruments.resize(i + 1);
     info_.Instruments[i] = ins[i].name;
   }

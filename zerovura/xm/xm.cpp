@@ -7,7 +7,6 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/words.h"
 #include "zerovura/midi/text/text.h"
 #include "zerovura/xm/player.h"
 
@@ -89,7 +88,7 @@ Err Module::Reader::read() {
   r_.skip(start);
 
   m_.name = cstr(file_.subspan(17, 20));
-  m_.tracker = base::trim(cstr(file_.subspan(38, 20)));
+  m_.tracker = cstr(file_.subspan(38, 20));
   m_.len = std::min(word(64), 256);
   m_.repS = word(66);
   if (m_.repS > m_.len || m_.repS >= 256) m_.repS = 0;
@@ -230,16 +229,12 @@ music::Opened Module::Parse(const music::Data& data) {
 }
 
 void Module::describe() {
-  auto trimmed = [](std::string s) {
-    s.resize(s.find_last_not_of(' ') + 1);
-    return s;
-  };
-  info_ = {.Format = "xm", .Title = trimmed(name), .Songs = {{}}, .Channels = antChn};
+  info_ = {.Format = "xm", .Title = name, .Songs = {{}}, .Channels = antChn};
   if (!tracker.empty()) info_.Comment = "Made with " + tracker;
   for (size_t i = 1; i < instr.size(); i++) {
-    if (!instr[i] || base::trim(instr[i]->name).empty()) continue;
+    if (!instr[i] || instr[i]->name.empty()) continue;
     info_.Instruments.resize(i);
-    info_.Instruments[i - 1] = trimmed(instr[i]->name);
+    info_.Instruments[i - 1] = instr[i]->name;
   }
 
   // Plays the song without sound, up to its end or the first row that comes again.
