@@ -88,6 +88,7 @@ TEST_F(Matroska, FindsThePacketsOfATrack) {
   const std::string one = cluster(block("abc")), two = cluster(block("def"));
   const std::string video = el(0xAE, number(0xD7, 9) + number(0x83, 1));
   const std::string live = el(0x1F43B675, block("abc"), kUnknown);
+  const std::string whole = segment(tracks(pcm()) + cluster(block("abc") + block("defgh")));
   const struct {
     std::string file, want;
   } cases[] = {
@@ -103,7 +104,7 @@ TEST_F(Matroska, FindsThePacketsOfATrack) {
       {kHead + el(0x18538067, tracks(pcm()) + live + live + el(0x1C53BB6B, "") + one, kUnknown),
        "abcabcabc"},
       {segment(tracks(pcm()) + cluster(el(0xA0, el(0xA1, std::string("\x81\0\0\0xy", 6))))), "xy"},
-      {segment(tracks(pcm()) + cluster(block("abc") + block("defgh"))).substr(0, 145 + 84), ""},
+      {whole.substr(0, whole.size() - 3), "abcde"},
       {el(0xEC, "") + segment(""),
        "this is not a Matroska or WebM file: it does not start with an EBML header"},
       {"", "this is not a Matroska or WebM file: it does not start with an EBML header"},
@@ -117,14 +118,7 @@ TEST_F(Matroska, FindsThePacketsOfATrack) {
       {segment(tracks(pcm())),
        "the audio track of the Matroska file has no packets: the file is cut or damaged"},
   };
-  for (const auto& c : cases) {
-    if (&c - cases == 7) {  // cut within the last block
-      const std::string whole = segment(tracks(pcm()) + cluster(block("abc") + block("defgh")));
-      EXPECT_EQ(read(whole.substr(0, whole.size() - 3)), "abcde");
-      continue;
-    }
-    EXPECT_EQ(read(c.file), c.want) << &c - cases;
-  }
+  for (const auto& c : cases) EXPECT_EQ(read(c.file), c.want) << &c - cases;
 }
 
 TEST_F(Matroska, TakesLacedBlocksApart) {
