@@ -432,11 +432,7 @@ TEST(AAC, SurvivesDamagedHighEfficiency) {
   Data file;
   for (int i = 0; i < 6; i++) {
     Writer w;
-    single(w, 0, 1, 160);
-    w.put(1, 4);
-    w.put(1, 5);
-    w.put(0, 4);
-    w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+    tone(w);
     w.put(7, 3);
     const Data unit = w.take();
     Data whole = frame(int(unit.size()), 7, 1);

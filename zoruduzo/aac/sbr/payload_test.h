@@ -81,15 +81,10 @@ class PayloadWriter {
     }
     w_.put(plan_.ps(), 1);
     if (plan_.ps()) {
-      base::HighBitWriter outer;
-      std::swap(outer, w_);
-      w_.put(2, 2);
-      stereo();
-      const Bytes bytes = w_.take();
-      std::swap(outer, w_);
-      w_.put(std::min<size_t>(bytes.size(), 15), 4);
-      if (bytes.size() >= 15) w_.put(bytes.size() - 15, 8);
-      for (uint8_t byte : bytes) w_.put(byte, 8);
+      extension([&] {
+        w_.put(2, 2);
+        stereo();
+      });
     }
     fresh_ = false;
     Bytes payload = w_.take();
@@ -117,6 +112,19 @@ class PayloadWriter {
     // Only damage gets beyond the codes.
     const size_t symbol = size_t(std::clamp(value - t.lowest, 0, int(t.codes.size()) - 1));
     w_.put(t.codes[symbol], t.lengths[symbol]);
+  }
+
+  // What `write` writes, filled up to whole bytes, behind their number.
+  template <typename F>
+  void extension(F write) {
+    base::HighBitWriter outer;
+    std::swap(outer, w_);
+    write();
+    const Bytes bytes = w_.take();
+    std::swap(outer, w_);
+    w_.put(std::min<size_t>(bytes.size(), 15), 4);
+    if (bytes.size() >= 15) w_.put(bytes.size() - 15, 8);
+    for (uint8_t byte : bytes) w_.put(byte, 8);
   }
 
   void header() {
@@ -266,20 +274,15 @@ class PayloadWriter {
       for (int e = 0; e < envelopes; e++)
         parameters(iccDf, iccDt, psNrPar[plan_.iccMode], 0, 7, icc_, freshPS_ && !e);
     if (plan_.phases) {
-      base::HighBitWriter outer;
-      std::swap(outer, w_);
-      w_.put(0, 2);
-      w_.put(1, 1);
-      for (int e = 0; e < envelopes; e++) {
-        parameters(ipdDf, ipdDt, psNrIPD[mode], 0, 7, ipd_, freshPS_ && !e, 7);
-        parameters(opdDf, opdDt, psNrIPD[mode], 0, 7, opd_, freshPS_ && !e, 7);
-      }
-      w_.put(0, 1);
-      const Bytes bytes = w_.take();
-      std::swap(outer, w_);
-      w_.put(std::min<size_t>(bytes.size(), 15), 4);
-      if (bytes.size() >= 15) w_.put(bytes.size() - 15, 8);
-      for (uint8_t byte : bytes) w_.put(byte, 8);
+      extension([&] {
+        w_.put(0, 2);
+        w_.put(1, 1);
+        for (int e = 0; e < envelopes; e++) {
+          parameters(ipdDf, ipdDt, psNrIPD[mode], 0, 7, ipd_, freshPS_ && !e, 7);
+          parameters(opdDf, opdDt, psNrIPD[mode], 0, 7, opd_, freshPS_ && !e, 7);
+        }
+        w_.put(0, 1);
+      });
     }
     freshPS_ = false;
   }
