@@ -55,8 +55,8 @@ class PSState {
   std::array<Row<64>, 2> pre_{};
   std::array<HybridRow, 14> delay_{};
   HybridRow last_{};
-  alignas(32) std::array<float, 40> peak_{}, smooth_{},
-      smoothD_{};  // of the power, by parameter band
+  // Of the power, by parameter band.
+  alignas(32) std::array<float, 40> peak_{}, smooth_{}, smoothD_{};
 
   HybridMixing hPrev_{};  // at the end of the last unit
   Mixings hParPrev_{};

@@ -51,10 +51,10 @@ void predict(std::span<const LowRow, 40> x, int bands, Prediction& out) {
       const double re = x[t].re[p], im = x[t].im[p];
       return re * re + im * im;
     };
-    auto product = [&](int t,
-                       int sign) {  // of a value and the one before, its real or imaginary part
+    // Of a value and the one before: the real part, or the imaginary one.
+    auto product = [&](int t, bool imaginary) {
       const double ar = x[t - 1].re[p], ai = x[t - 1].im[p], br = x[t].re[p], bi = x[t].im[p];
-      return sign ? bi * ar - br * ai : br * ar + bi * ai;
+      return imaginary ? bi * ar - br * ai : br * ar + bi * ai;
     };
     const double p22 = p11[p] + square(0) - square(38);
     const double re01 = re12[p] + product(39, 0) - product(1, 0);

@@ -5,7 +5,6 @@
 
 #include "zoruduzo/aac/sbr/sbr_parse.h"
 
-#include <algorithm>
 #include <bit>
 
 #include "zoruduzo/aac/sbr/sbr.h"
