@@ -60,10 +60,8 @@ std::vector<uint8_t> messageOf(const Event& e) {
 
 class Player : public music::Renderer, public music::Skipper {
  public:
-  // `owner` holds the sequence.
-  Player(std::shared_ptr<const Music> owner, const Sequence& seq,
-         std::unique_ptr<music::Synth> synth, int64_t rate)
-      : owner_(std::move(owner)), seq_(seq), synth_(std::move(synth)), rate_(double(rate)) {}
+  Player(const Sequence& seq, std::unique_ptr<music::Synth> synth, int64_t rate)
+      : seq_(seq), synth_(std::move(synth)), rate_(double(rate)) {}
 
   int64_t Render(std::span<float> samples) override {
     const int64_t n = std::ssize(samples) / 2;
@@ -119,7 +117,6 @@ class Player : public music::Renderer, public music::Skipper {
     synth_->Message(message_);
   }
 
-  const std::shared_ptr<const Music> owner_;
   const Sequence& seq_;
   const std::unique_ptr<music::Synth> synth_;
   const double rate_;
@@ -199,7 +196,7 @@ music::Result<std::unique_ptr<music::Stream>> Music::Render(
                               reader->ReadSysEx(views);
                             }
                             for (const auto& message : self->Setup) synth->Message(message);
-                            return std::make_unique<Player>(self, seq, std::move(synth), rate);
+                            return std::make_unique<Player>(seq, std::move(synth), rate);
                           });
 }
 
