@@ -87,11 +87,14 @@ struct Mod {
 };
 
 struct Sample {
+  static constexpr uint16_t kROM = 0x8000;  // in somebody's hardware
+
   std::string Name;
   int64_t Start = 0, End = 0, LoopStart = 0, LoopEnd = 0;  // frames of the bank
   uint32_t Rate = 0;
   int OriginalKey = 60;
   int Correction = 0;  // cents
+  uint16_t Type = 1;
 };
 
 struct Instrument;
@@ -136,7 +139,8 @@ struct Bank {
   std::deque<Preset> Presets;
   std::deque<Instrument> Instruments;
   std::deque<Sample> Samples;
-  std::vector<int16_t> data;  // all frames
+  std::vector<int16_t> data;    // all frames
+  std::vector<uint8_t> data24;  // and their low bytes, if there are any
 
   std::map<int, const Preset*> byProg;  // by bank * 128 + program
   const Preset* find(int bank, int program) const {

@@ -248,7 +248,8 @@ void Synth::noteOn(Channel& ch, int key, int velocity) {
     if (!outer.plays(key, velocity) || !outer.Instrument) continue;
     work_ += outer.Instrument->Zones.size();
     for (const Zone& inner : outer.Instrument->Zones) {
-      if (!inner.plays(key, velocity) || !inner.Sample) continue;
+      if (!inner.plays(key, velocity) || !inner.Sample || inner.Sample->Type & Sample::kROM)
+        continue;
       if (begun == Polyphony) break;
       begun++;
       start(ch, note, *ch.preset, outer, inner);

@@ -287,13 +287,16 @@ void Voice::advance(double frames) {
 // Reads the block; gives fewer frames when the sample ends.
 int Voice::interpolate(double incr, bool looping) {
   const std::vector<int16_t>& data = bank->data;
+  const std::vector<uint8_t>& data24 = bank->data24;
   const int64_t limit = looping ? loopEnd_ : end_;
   auto frame = [&](int64_t k) -> float {
     if (k >= limit) {
       if (!looping) return 0;
       k -= loopEnd_ - loopStart_;
     }
-    return float(data[std::max(k, start_)]) * 0x1p-15f;
+    k = std::max(k, start_);
+    const int low = size_t(k) < data24.size() ? data24[k] : 0;
+    return float(data[k] * 256 + low) / (1 << 23);
   };
   for (int n = 0; n < kBlock;) {
     if (looping) wrap();
@@ -303,7 +306,9 @@ int Voice::interpolate(double incr, bool looping) {
     // As many frames as need nothing from beyond the ends. Their places have 32 bits for the
     // part of a frame.
     const double room = (double(limit - 3) - phase_) / incr;
-    const int quick = i > start_ && room >= 4 ? int(std::min(room, double(kBlock - n))) & ~3 : 0;
+    const int quick = i > start_ && room >= 4 && data24.empty()
+                          ? int(std::min(room, double(kBlock - n))) & ~3
+                          : 0;
     if (quick) {
       constexpr double kOne = 1ull << 32;
       const auto step = uint64_t(incr * kOne);
