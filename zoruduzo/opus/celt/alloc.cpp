@@ -269,7 +269,7 @@ celtBandInts celtCaps(int c, int lm) {
   return caps;
 }
 
-int bits2pulses(int band, int lm, int bits) {
+int takePulses(int band, int lm, int bits, int& remaining) {
   const uint8_t* row = pulseCosts(band, lm);
   int lo = 0, hi = row[0];
   bits--;
@@ -277,7 +277,10 @@ int bits2pulses(int band, int lm, int bits) {
     const int mid = (lo + hi + 1) >> 1;
     (row[mid] >= bits ? hi : lo) = mid;
   }
-  return bits - (lo == 0 ? -1 : row[lo]) <= row[hi] - bits ? lo : hi;
+  int q = bits - (lo == 0 ? -1 : row[lo]) <= row[hi] - bits ? lo : hi;
+  while (q > 0 && remaining < costOf(row, q)) q--;
+  remaining -= costOf(row, q);
+  return pulsesOf(q);
 }
 
 }  // namespace zoruduzo::opus

@@ -166,11 +166,8 @@ unsigned BandDecoder::pulses(const Part& p, int k) {
 }
 
 unsigned BandDecoder::leaf(const Part& p) {
-  const uint8_t* row = pulseCosts(band_, p.lm);
-  int q = bits2pulses(band_, p.lm, p.b);
-  while (q > 0 && remaining_ < costOf(row, q)) q--;
-  remaining_ -= costOf(row, q);
-  if (q > 0) return pulses(p, pulsesOf(q));
+  const int k = takePulses(band_, p.lm, p.b, remaining_);
+  if (k > 0) return pulses(p, k);
 
   const unsigned all = (1u << p.blocks) - 1, fill = p.fill & all;
   if (fill == 0) {
@@ -187,9 +184,7 @@ unsigned BandDecoder::leaf(const Part& p) {
 }
 
 unsigned BandDecoder::partition(Part p) {
-  if (p.lm == -1 || p.n <= 2) return leaf(p);
-  const uint8_t* row = pulseCosts(band_, p.lm);
-  if (p.b <= row[row[0]] + 12) return leaf(p);
+  if (!isCut(band_, p.lm, p.n, p.b)) return leaf(p);
 
   const int blocks0 = p.blocks;
   p.n /= 2;

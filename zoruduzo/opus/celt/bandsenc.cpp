@@ -221,17 +221,12 @@ void BandEncoder::single(float x) {
 }
 
 void BandEncoder::leaf(const Part& p) {
-  const uint8_t* row = pulseCosts(band_, p.lm);
-  int q = bits2pulses(band_, p.lm, p.b);
-  while (q > 0 && remaining_ < costOf(row, q)) q--;
-  remaining_ -= costOf(row, q);
-  if (q > 0) algQuant({p.x, size_t(p.n)}, pulsesOf(q), frame_.spread, p.blocks, enc_);
+  const int k = takePulses(band_, p.lm, p.b, remaining_);
+  if (k > 0) algQuant({p.x, size_t(p.n)}, k, frame_.spread, p.blocks, enc_);
 }
 
 void BandEncoder::partition(Part p) {
-  if (p.lm == -1 || p.n <= 2) return leaf(p);
-  const uint8_t* row = pulseCosts(band_, p.lm);
-  if (p.b <= row[row[0]] + 12) return leaf(p);
+  if (!isCut(band_, p.lm, p.n, p.b)) return leaf(p);
 
   const int blocks0 = p.blocks;
   p.n /= 2;
