@@ -65,11 +65,7 @@ void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int
                                          [&](int a, int b) { return err[a] < err[b]; }));
 
   int32_t levels[2 * mostSteps + 1];
-  for (int q = -mostSteps; q <= mostSteps; q++)
-    levels[q + mostSteps] = smulwb(q * 1024 - (q > 0   ? 102
-                                               : q < 0 ? -102
-                                                       : 0),
-                                   cb->quantStepSizeQ16);
+  for (int q = -mostSteps; q <= mostSteps; q++) levels[q + mostSteps] = cb->step(q);
 
   const uint8_t* icdf = cb->cb1ICDF.data() + (signalType >> 1) * count;
   int32_t least = INT32_MAX;

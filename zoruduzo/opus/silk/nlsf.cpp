@@ -49,6 +49,11 @@ void nlsfCB::unpack(int16_t* ecIx, uint8_t* weights, int cb1Index) const {
   }
 }
 
+int32_t nlsfCB::step(int index) const {
+  // Steps are a tenth nearer to 0 than their number says.
+  return smulwb(index * 1024 - (index > 0 ? 102 : index < 0 ? -102 : 0), quantStepSizeQ16);
+}
+
 void nlsfCB::decode(int16_t* nlsf, const int8_t* indices) const {
   int16_t ecIx[16], residualQ10[16], w[16];
   uint8_t weights[16];
@@ -56,10 +61,7 @@ void nlsfCB::decode(int16_t* nlsf, const int8_t* indices) const {
 
   int32_t out = 0;
   for (int i = order - 1; i >= 0; i--) {
-    const int index = indices[i + 1];
-    // Steps are a tenth nearer to 0 than their number says.
-    const int32_t v = index * 1024 - (index > 0 ? 102 : index < 0 ? -102 : 0);
-    out = ((out * weights[i]) >> 8) + smulwb(v, quantStepSizeQ16);
+    out = ((out * weights[i]) >> 8) + step(indices[i + 1]);
     residualQ10[i] = int16_t(out);
   }
 

@@ -19,6 +19,8 @@ struct nlsfCB {
 
   // For each coefficient of a first-stage vector: the start of its row in ecICDF, and its weight.
   void unpack(int16_t* ecIx, uint8_t* weights, int cb1Index) const;
+  // What an index of the second stage stands for (Q10).
+  int32_t step(int index) const;
   // The NLSFs of 1 + order indices.
   void decode(int16_t* nlsf, const int8_t* indices) const;
 };
