@@ -3,7 +3,6 @@
 
 #include "zoruduzo/opus/silk/fixed.h"
 
-
 namespace zoruduzo::opus {
 
 int32_t sqrtApprox(int32_t x) {
