@@ -93,8 +93,7 @@ class Fool {
           .Mtime = chance(2) ? ~0u : uint32_t(random_()),
           .Length = chance(2) ? -1 : int64_t(below(10000))};
     if (chance(3)) d.Name = std::string(1, char('a' + below(3)));
-    uint8_t entry[300];
-    Sysfwstat(fd, Bytes(entry).first(fcall::ConvD2M(d, entry)));
+    Sysfwstat(fd, packed(d));
   }
 
   const std::vector<std::string>& files_;

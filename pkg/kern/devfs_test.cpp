@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
@@ -65,10 +64,7 @@ static Dir nochange() {
           .Mtime = ~0u,
           .Length = -1};
 }
-static Sysint change(std::string_view name, const Dir& d) {
-  uint8_t buf[1000];
-  return Syswstat(name, Bytes(buf).first(fcall::ConvD2M(d, buf)));
-}
+static Sysint change(std::string_view name, const Dir& d) { return Syswstat(name, packed(d)); }
 
 TEST_F(Hostfiles, AreCopiedByteForByteBothWays) {
   host("head -c 3000001 /dev/urandom > random");
@@ -251,8 +247,7 @@ TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
   Dir d = nochange();
   d.Length = 3;
   d.Mode = 0700;
-  uint8_t buf[1000];
-  ok(Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf))));
+  ok(Sysfwstat(fd, packed(d)));
   EXPECT_EQ(readsome(fd, 20, 0), "old");
   EXPECT_EQ(host("stat -c %a file; cat file; rm file"), "644\nnew");
   EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 3);
@@ -263,7 +258,7 @@ TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
   ok(Syswrite(fd, bytes("words")));
   d = nochange();
   d.Length = 4;
-  ok(Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf))));
+  ok(Sysfwstat(fd, packed(d)));
   ok(Sysclose(fd));
   EXPECT_EQ(host("cat last"), "word");
 }
@@ -277,7 +272,7 @@ TEST_F(Hostfiles, OpenFilesAreRenamedByManyAtOnce) {
       for (int i = 0; i < 200; i++) {
         uint8_t buf[1000];
         d.Name = name + std::string(size_t(i % 100), 'x');
-        Sysfwstat(fd, Bytes(buf).first(fcall::ConvD2M(d, buf)));
+        Sysfwstat(fd, packed(d));
         Sysfstat(fd, buf);
       }
     };

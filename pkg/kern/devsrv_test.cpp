@@ -74,8 +74,7 @@ TEST_F(Services, BelongToWhoMadeThem) {
   ASSERT_EQ(post("#s/b", "0"), "");
   auto wstat = [](Dir d) {
     d.Mode = d.Mode ? d.Mode : UINT32_MAX;
-    std::vector<uint8_t> buf(500);
-    return Syswstat("#s/a", Bytes(buf).first(fcall::ConvD2M(d, buf))).Error.text();
+    return Syswstat("#s/a", packed(d)).Error.text();
   };
   EXPECT_EQ(wstat({.Name = "b"}), Eexist);
   EXPECT_EQ(wstat({.Name = std::string(70, 'x') + "/"}), "bad character in file name");

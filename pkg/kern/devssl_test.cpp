@@ -9,19 +9,13 @@ namespace {
 using namespace std::string_literals;
 
 // A conversation of the SSL device, over one end of a pipe.
-struct Ssl {
-  Ssl() : ctl(ok(Sysopen("#D/ssl/clone", ORDWR))), dir("#D/ssl/" + readsome(ctl) + "/") {}
+struct Ssl : Conversation {
+  Ssl() : Conversation("#D/ssl/") {}
 
   void carry(int64_t fd) {
     say(fmt::format("fd {}", fd));
     data = open("data");
   }
-  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
-  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
-  File open(std::string_view file) { return File(ok(Sysopen(dir + std::string(file), ORDWR))); }
-
-  File ctl, data;
-  const std::string dir;
 };
 
 class Devssl : public KernTest {
@@ -62,10 +56,7 @@ TEST_F(Devssl, HasADirectoryForEachConversation) {
 
 TEST_F(Devssl, GivesItsFilesToAnotherOwner) {
   Ssl s;
-  const Dir d{.Mode = 0600, .Uid = "glenda"};
-  std::vector<uint8_t> entry(200);
-  entry.resize(fcall::ConvD2M(d, entry));
-  ok(Syswstat("#D/ssl/0/data", entry));
+  ok(Syswstat("#D/ssl/0/data", packed({.Mode = 0600, .Uid = "glenda"})));
   EXPECT_EQ(refused("#D/ssl/0/data", ORDWR), Eperm);
 }
 

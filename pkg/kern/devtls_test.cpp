@@ -55,9 +55,7 @@ TEST_F(Devtls, RefusesWhatIsNotAllowedAndCountsNoRefusedOpen) {
 
 TEST_F(Devtls, GivesItsFilesToAnotherOwner) {
   Tls tls;
-  const Dir d{.Mode = 0600, .Uid = "glenda"};
-  std::vector<uint8_t> entry(200);
-  entry.resize(fcall::ConvD2M(d, entry));
+  const std::vector<uint8_t> entry = packed({.Mode = 0600, .Uid = "glenda"});
   ok(Syswstat("#a/tls/0/data", entry));
   EXPECT_EQ(refused("#a/tls/0/data", ORDWR), Eperm);
   EXPECT_EQ(failed(Syswstat("#a/tls/clone", entry)).substr(0, Eperm.size()), Eperm);

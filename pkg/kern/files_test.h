@@ -94,6 +94,12 @@ inline std::vector<Dir> entries(int64_t fd, size_t size = 8192, std::string* err
     }
   }
 }
+// An entry as Syswstat takes it.
+inline std::vector<uint8_t> packed(const Dir& d) {
+  std::vector<uint8_t> buf(1000);
+  buf.resize(fcall::ConvD2M(d, buf));
+  return buf;
+}
 inline std::string names(const std::vector<Dir>& dirs) {
   std::string all;
   for (const Dir& d : dirs) all += (all.empty() ? "" : " ") + d.Name;

@@ -23,12 +23,6 @@ Dir statof(std::string_view name) {
   return d;
 }
 
-std::vector<uint8_t> packed(const Dir& d) {
-  std::vector<uint8_t> buf(1000);
-  buf.resize(fcall::ConvD2M(d, buf));
-  return buf;
-}
-
 TEST_F(Files, OffsetsFollowWhatWasMoved) {
   put("/env/x", "0123456789");
   int64_t fd = ok(Sysopen("/env/x", ORDWR));

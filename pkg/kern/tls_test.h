@@ -50,9 +50,21 @@ struct File {
   int64_t fd;
 };
 
-// A conversation of the TLS device, by its files.
-struct Tls {
-  Tls() : ctl(ok(Sysopen("#a/tls/clone", ORDWR))), dir("#a/tls/" + readsome(ctl) + "/") {}
+// A conversation of the device that has this directory.
+struct Conversation {
+  explicit Conversation(const std::string& device)
+      : ctl(ok(Sysopen(device + "clone", ORDWR))), dir(device + readsome(ctl) + "/") {}
+
+  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
+  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
+  File open(std::string_view file) { return File(ok(Sysopen(dir + std::string(file), ORDWR))); }
+
+  File ctl, data;
+  const std::string dir;
+};
+
+struct Tls : Conversation {
+  Tls() : Conversation("#a/tls/") {}
 
   // Lets a new pipe carry it, whose other end it returns.
   File carry(int version = 0x303) {
@@ -63,13 +75,9 @@ struct Tls {
     return far;
   }
 
-  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
-  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
-  File open(std::string_view file) { return File(ok(Sysopen(dir + std::string(file), ORDWR))); }
   std::string text(std::string_view file) { return get(dir + std::string(file)); }
 
-  File ctl, hand, data;
-  const std::string dir;
+  File hand;
 };
 
 // How often the program's memory holds these bytes, which are given inverted, so that the
