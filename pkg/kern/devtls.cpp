@@ -12,7 +12,6 @@
 
 #include <algorithm>
 
-#include "base/bytes.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 

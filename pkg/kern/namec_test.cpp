@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <random>
-#include <thread>
 
 #include "pkg/kern/tree_test.h"
 

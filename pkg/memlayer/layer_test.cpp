@@ -2,8 +2,6 @@
 // everything is done that is done on the window. After any steps the screen shows the
 // canvases laid over each other, and each window still has what its canvas has.
 
-#include <algorithm>
-
 #include "pkg/memdraw/memdraw_test.h"
 #include "pkg/memlayer/memlayer.h"
 
