@@ -26,10 +26,6 @@ class Devssl : public KernTest {
     near = File(fd[0]);
     far = File(fd[1]);
   }
-  std::string error(const Ssl& s) {
-    std::string buf(100, 0);
-    return failed(Sysread(s.data, base::bytesof(buf)));
-  }
   File near, far;
 };
 
@@ -71,7 +67,7 @@ TEST_F(Devssl, ChecksControlMessages) {
   EXPECT_EQ(s.refuses("secretin ="), Ebadarg);
   EXPECT_EQ(s.refuses("hello"), "unknown control message \"hello\"");
   s.data = s.open("data");
-  EXPECT_EQ(error(s), Ebadusefd);
+  EXPECT_EQ(readerror(s.data), Ebadusefd);
   EXPECT_EQ(failed(Syswrite(s.data, bytes("x"))), Ebadusefd);
   s.carry(near);
   s.say("alg clear");
@@ -158,12 +154,12 @@ TEST_F(Devssl, RefusesDamagedRecords) {
     s.say("secretin " + base64(counting(16)));
     s.say(fmt::format("alg {}", c.alg));
     ok(Syswrite(far, bytes(c.sent)));
-    EXPECT_EQ(error(s), c.error);
+    EXPECT_EQ(readerror(s.data), c.error);
   }
   Ssl s;
   s.carry(near);
   far = File();
-  EXPECT_EQ(error(s), Ehungup);
+  EXPECT_EQ(readerror(s.data), Ehungup);
 }
 
 TEST_F(Devssl, LeavesNoKeyInMemory) {
@@ -236,12 +232,8 @@ TEST_F(Devssl, NotesCutNoRecord) {
 // A note ends a write while the socket has a part of a record; the rest follows before the end.
 TEST_F(Devssl, ClosesBetweenRecords) {
   Peer listener(SOCK_STREAM);
-  File net(ok(Sysopen("#I/tcp/clone", ORDWR)));
-  const std::string number = readsome(net);
-  ok(Syswrite(net, bytes(fmt::format("connect 127.0.0.1!{}", listener.port))));
   std::optional<Ssl> s(std::in_place);
-  s->carry(File(ok(Sysopen("#I/tcp/" + number + "/data", ORDWR))));
-  net = File();
+  s->carry(dial(listener.port));
   const Fd peer = listener.accept();
   {
     Process writer([&] { Syswrite(s->data, bytes(std::string(16 << 20, 'x'))); });

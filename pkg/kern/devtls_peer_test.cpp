@@ -38,10 +38,9 @@ class Server {
       if (read(process_->out, &c, 1) != 1) break;
       said += c;
     }
-    port = said.substr(said.rfind(':') + 1);
-    port.pop_back();
+    port = uint16_t(std::stoi(said.substr(said.rfind(':') + 1)));
   }
-  std::string port;
+  uint16_t port;
 
  private:
   std::unique_ptr<base::Process> process_;
@@ -56,15 +55,9 @@ struct Suite {
 
 class Client {
  public:
-  Client(Suite suite, const std::string& port) : suite_(suite) {
-    const int64_t net = ok(Sysopen("#I/tcp/clone", ORDWR));
-    const std::string number = readsome(net);
-    ok(Syswrite(net, bytes("connect 127.0.0.1!" + port)));
-    const int64_t tcp = ok(Sysopen("#I/tcp/" + number + "/data", ORDWR));
-    tls.say(fmt::format("fd {} {:#x}", tcp, suite.version));
+  Client(Suite suite, uint16_t port) : suite_(suite) {
+    tls.say(fmt::format("fd {} {:#x}", dial(port).fd, suite.version));
     tls.say(fmt::format("version {:#x}", suite.version));
-    ok(Sysclose(tcp));
-    ok(Sysclose(net));
     tls.hand = tls.open("hand");
   }
 

@@ -257,9 +257,8 @@ TEST_F(Devtls, TellsThePeerWhatIsWrong) {
       t.say("version 0x303");
       t.hand = t.open("hand");
       ok(Syswrite(far, bytes(c.sent)));
-      std::string buf(100, 0);
-      EXPECT_EQ(failed(Sysread(t.hand, base::bytesof(buf))), c.error);
-      EXPECT_EQ(failed(Sysread(t.hand, base::bytesof(buf))), c.err);
+      EXPECT_EQ(readerror(t.hand), c.error);
+      EXPECT_EQ(readerror(t.hand), c.err);
       EXPECT_EQ(failed(Syswrite(t.hand, bytes("x"))), c.err);
       EXPECT_EQ(t.text("status").substr(0, 14), "State: Errored");
     }
@@ -284,10 +283,9 @@ TEST_F(Devtls, TellsEveryChangedByteAsABadMac) {
       auto record = peer.seal(RApplication, counting(60));
       record[RecHdrLen + at] ^= 4;
       peer.write(record);
-      std::string buf(100, 0);
-      EXPECT_EQ(failed(Sysread(t.data, base::bytesof(buf))), "tls error");
+      EXPECT_EQ(readerror(t.data), "tls error");
       EXPECT_EQ(peer.next().body, "\2\x14");
-      EXPECT_EQ(failed(Sysread(t.hand, base::bytesof(buf))), "bad record mac");
+      EXPECT_EQ(readerror(t.hand), "bad record mac");
       EXPECT_EQ(failed(Syswrite(t.data, bytes("x"))), "tls error");
     }
 }
@@ -326,8 +324,7 @@ TEST_F(Devtls, ReadersDoNotWaitForWriters) {
   auto bad = peer.seal(RApplication, "data");
   bad.back() ^= 1;
   peer.write(bad);
-  std::string buf(100, 0);
-  EXPECT_EQ(failed(Sysread(t.data, base::bytesof(buf))), "tls error");
+  EXPECT_EQ(readerror(t.data), "tls error");
   Tlspeer::Record last;
   do last = peer.next();
   while (last.type == RApplication);
@@ -385,14 +382,8 @@ class Notes : public KernTest, public testing::WithParamInterface<std::string_vi
       peer = std::make_unique<Tlspeer>(far);
     } else {
       Peer listener(SOCK_STREAM);
-      const int64_t net = ok(Sysopen("#I/tcp/clone", ORDWR));
-      const std::string number = readsome(net);
-      ok(Syswrite(net, bytes(fmt::format("connect 127.0.0.1!{}", listener.port))));
-      const int64_t tcp = ok(Sysopen("#I/tcp/" + number + "/data", ORDWR));
       Tls& first = GetParam() == "TLS" ? outer.emplace() : tls;
-      first.say(fmt::format("fd {} 0x303", tcp));
-      ok(Sysclose(tcp));
-      ok(Sysclose(net));
+      first.say(fmt::format("fd {} 0x303", dial(listener.port).fd));
       peer = std::make_unique<Tcppeer>(listener.accept());
     }
     if (outer) {
@@ -533,8 +524,7 @@ TEST_F(Devtls, GivesTheMessagesBeforeTheEnd) {
     while (hand.proc().State != Wakeme) std::this_thread::yield();
     peer.put(RHandshake, "news");
     peer.put(RAlert, "\1"s + '\0');
-    std::string buf(100, 0);
-    EXPECT_EQ(failed(Sysread(t.data, base::bytesof(buf))), "tls hungup");
+    EXPECT_EQ(readerror(t.data), "tls hungup");
     EXPECT_EQ(hand.result(), "news");
   }
 }

@@ -50,6 +50,20 @@ struct File {
   int64_t fd;
 };
 
+// A connection to a port of this machine.
+inline File dial(uint16_t port) {
+  const File ctl(ok(Sysopen("#I/tcp/clone", ORDWR)));
+  const std::string number = readsome(ctl);
+  ok(Syswrite(ctl, bytes(fmt::format("connect 127.0.0.1!{}", port))));
+  return File(ok(Sysopen("#I/tcp/" + number + "/data", ORDWR)));
+}
+
+// Why nothing can be read.
+inline std::string readerror(int64_t fd) {
+  std::string buf(100, 0);
+  return failed(Sysread(fd, base::bytesof(buf)));
+}
+
 // A conversation of the device that has this directory.
 struct Conversation {
   explicit Conversation(const std::string& device)
