@@ -142,8 +142,6 @@ void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int 
 // The frame that m.indices and the pulses (one a sample) describe. `vad`: its flag in the packet.
 // Brings m's memory of lags and signal types up to date.
 void writeFrame(ecEnc& enc, silkChannel& m, const int8_t* pulses, bool vad, int cond);
-void encodeSilkPulses(ecEnc& enc, const int8_t* pulses, int signalType, int quantOffset,
-                      int frameLength);
 
 struct silkCoder {
   silkChanEnc enc;

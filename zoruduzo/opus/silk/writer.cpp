@@ -71,8 +71,6 @@ int shellEncode(ecEnc& enc, const int* p, int count) {
   return count;
 }
 
-}  // namespace
-
 void encodeSilkPulses(ecEnc& enc, const int8_t* pulses, int signalType, int quantOffset,
                       int frameLength) {
   static const RateCosts cost;
@@ -118,6 +116,8 @@ void encodeSilkPulses(ecEnc& enc, const int8_t* pulses, int signalType, int quan
       if (const int8_t v = padded[16 * b + i]) enc.icdf(v > 0, table, 8);
   }
 }
+
+}  // namespace
 
 void writeFrame(ecEnc& enc, silkChannel& m, const int8_t* pulses, bool vad, int cond) {
   const silkIndices& ix = m.indices;
