@@ -39,6 +39,7 @@ enum Code : uint16_t {
   Codes
 };
 static_assert(Codes == 311);
+constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 
 struct dop;
 

@@ -46,7 +46,7 @@ bool loadstore(uint32_t w) {
 }
 
 Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
-  if (g >= B && g < Bcond + 14) return Branch;
+  if (branches(g)) return Branch;
   if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
       (g >= Ubfx && g <= Bfc))
     return Compute;

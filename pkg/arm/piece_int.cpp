@@ -12,6 +12,9 @@ namespace {
 
 constexpr unsigned InRcx = 6;  // a form of data processing: the operand is there already
 
+// By the guest's number.
+constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
+
 }  // namespace
 
 void Piece::perform(const Item& i) {
@@ -137,7 +140,6 @@ void Piece::compute(const gslot& s) {
 
 // Leaves the shifted value in rcx. The host takes counts modulo 32.
 void Piece::shiftByRegister(const gslot& s, unsigned type) {
-  static constexpr ShiftOp ops[] = {SHL, SHR, SAR, ROR};
   a_.mov(rax, R(s.rs));
   a_.extend(Assembler::ZeroByte, rcx, {rax});
   a_.mov(rax, R(s.rm));
@@ -150,7 +152,7 @@ void Piece::shiftByRegister(const gslot& s, unsigned type) {
       a_.mov({rax}, 0);
     a_.land(fits);
   }
-  a_.shiftCl(ops[type], rax);
+  a_.shiftCl(shifts[type], rax);
   a_.mov(rcx, {rax});
 }
 
@@ -180,7 +182,7 @@ void Piece::shifting(const Item& i) {
       uint8_t* fits = a_.jump(BE);
       a_.mov({rcx}, 63);
       a_.land(fits);
-      a_.shiftCl(type == Lsl ? SHL : type == Lsr ? SHR : SAR, rax, true);
+      a_.shiftCl(shifts[type], rax, true);
       a_.testBit(rax, type == Lsl ? 32 : 31);
       a_.set(CY, c);
       if (type != Lsl) a_.shift(SHR, rax, 32, true);
@@ -231,7 +233,6 @@ void Piece::extend(const Item& i) {
 
 // Data processing.
 void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
-  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
   static constexpr AluOp ops[] = {AND, XOR, SUB, SUB, ADD, ADC, SBB, SBB,
                                   AND, XOR, CMP, ADD, OR,  OR,  AND, OR};
   bool inverted = op == Bic || op == Mvn, moves = op == Mov || op == Mvn;
@@ -319,7 +320,6 @@ Place Piece::address(uint8_t reg, uint32_t offset) {
 
 // A word, halfword or byte, at an offset that may move the base.
 void Piece::memory(const Item& i) {
-  static constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
   static constexpr Assembler::Extension extensions[] = {Assembler::ZeroByte, Assembler::ZeroHalf,
                                                         Assembler::SignByte, Assembler::SignHalf};
   const gslot& s = *i.s;

@@ -67,7 +67,7 @@ void loadSegments(Threaded& t, const Mem& mem) {
 
 // Gives a slot its own gadget, or the test before it.
 void setgadget(gslot& s) {
-  bool always = s.cmask == condtab[14] || (s.gidx >= B && s.gidx < Bcond + 14);
+  bool always = s.cmask == condtab[14] || branches(s.gidx);
   s.g = gaddr[always ? s.gidx : unsigned(Condition)];
   if (!always) s.then = gaddr[s.gidx];
 }
@@ -82,8 +82,7 @@ void translate(CPU& c, gslot& s) {
   s.rm = d.rm;
   s.rs = d.rs;
   s.sh = d.sh;
-  bool branches = g >= B && g < Bcond + 14;
-  if (branches) {
+  if (branches(g)) {
     if (e.code.holds(d.imm))
       s.to = slotin(e.threads, d.imm);
     else
