@@ -72,8 +72,7 @@ class Module::Reader {
 };
 
 Err Module::Reader::read() {
-  if (!std::ranges::equal(upto(kMagic.size()), kMagic))
-    return Err("xm: not a FastTracker 2 module");
+  if (!base::textof(file_).starts_with(kMagic)) return Err("xm: not a FastTracker 2 module");
   const Err short_("xm: the file ends in its header");
   if (file_.size() <= kHead) return short_;
   auto word = [&](size_t at) { return int(base::le<uint16_t>(&file_[at])); };
@@ -84,7 +83,6 @@ Err Module::Reader::read() {
     return Err("xm: a version or count FastTracker 2 does not read");
   const int64_t start = 60 + int64_t(int32_t(base::le<uint32_t>(&file_[60])));
   if (start < 0 || start >= std::ssize(file_)) return short_;
-  r_ = base::ByteReader(file_);
   r_.skip(start);
 
   m_.name = cstr(file_.subspan(17, 20));
