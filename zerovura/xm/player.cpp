@@ -82,10 +82,10 @@ Player::Player(const Module& module, int64_t rate)
   for (Channel& c : ch_) c.ins = m_.instr[0].get();
   s_.tempo = uint16_t(m_.tempo);
   s_.pattNr = m_.songTab[0];
-  speedVal_ = std::max(int(rate * 5 / 2 / m_.speed), 1);
+  setSpeed(m_.speed);
 }
 
-void Player::setSpeed(int bpm) { speedVal_ = std::max(int((rate_ / 2 + 2 * rate_) / bpm), 1); }
+void Player::setSpeed(int bpm) { speedVal_ = std::max(int(rate_ * 5 / 2 / bpm), 1); }
 
 void Player::tick() {
   for (Voice& v : voices_) v.settle();
@@ -452,12 +452,6 @@ void Player::doVolume(Channel& c) {
 }
 
 void Player::doExtended(Channel& c, int x, int y) {
-  // What the volume column says of a note that begins late.
-  auto column = [&] {
-    const int v = c.volKolVol;
-    if (v >= 0x10 && v <= 0x50) c.realVol = c.outVol = uint8_t(v - 16);
-    if (v >> 4 == 0xC) c.outPan = uint8_t(16 * (v & 15));
-  };
   switch (x) {
     case 9:
       if (!y || tickNumber() % y) break;
@@ -474,7 +468,7 @@ void Player::doExtended(Channel& c, int x, int y) {
       startTone(c, c.tonTyp & 0xFF, 0, 0);
       if (c.tonTyp >> 8) c.defaults();
       retrigEnvelopeVibrato(c);
-      column();
+      c.column();
   }
 }
 
@@ -563,9 +557,7 @@ void Player::doMultiRetrig(Channel& c) {
   if (c.retrigVol == 14) v = r + (r >> 1);
   if (c.retrigVol == 15) v = 2 * r;
   c.realVol = c.outVol = uint8_t(std::clamp(v, 0, 64));
-  const int column = c.volKolVol;
-  if (column >= 0x10 && column <= 0x50) c.realVol = c.outVol = uint8_t(column - 16);
-  if (column >> 4 == 0xC) c.outPan = uint8_t(16 * (column & 15));
+  c.column();
   startTone(c, 0, 0, 0);
 }
 

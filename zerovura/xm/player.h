@@ -112,6 +112,10 @@ class Player {
       outPan = oldPan;
       status |= kVolume | kPanning | kQuick;
     }
+    void column() {  // what the volume column says of a note that begins late, or again
+      if (volKolVol >= 0x10 && volKolVol <= 0x50) realVol = outVol = uint8_t(volKolVol - 16);
+      if (volKolVol >> 4 == 0xC) outPan = uint8_t(16 * (volKolVol & 15));
+    }
     // An effect's parameter, or the last one of its kind that was not 0.
     static uint8_t memory(uint8_t& last, int param) {
       if (param) last = uint8_t(param);
