@@ -3,7 +3,6 @@
 // takes the careful way.
 
 #include <algorithm>
-#include <cmath>
 
 #include "zerovura/xm/player.h"
 #include "zerovura/xm/tables.h"
@@ -65,7 +64,7 @@ void Player::startVoice(const Channel& c, const Sample& s, int start) {
   const int64_t end = loops ? from + length : s.len >> shift;
   if (start >= end) return;
   v.smp = &s;
-  v.sType = s.typ & (Sample::kLoop | Sample::kWide);
+  v.sType = s.typ & Sample::kLoop;
   v.sRepS = from;
   v.sRepL = length;
   v.sLen = end;
