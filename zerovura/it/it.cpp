@@ -12,8 +12,7 @@ namespace {
 
 class Renderer : public music::Renderer {
  public:
-  Renderer(std::shared_ptr<const Module> module, int64_t rate)
-      : module_(std::move(module)), player_(*module_, rate), driver_(*module_, rate) {}
+  Renderer(const Module& module, int64_t rate) : player_(module, rate), driver_(module, rate) {}
 
   int64_t Render(std::span<float> samples) override {
     for (size_t done = 0; done < samples.size();) {
@@ -30,7 +29,6 @@ class Renderer : public music::Renderer {
   }
 
  private:
-  std::shared_ptr<const Module> module_;
   Player player_;
   HqDriver driver_;
   std::span<const float> tick_;  // what is left of it
@@ -79,7 +77,7 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
   return music::NewStream(rate, possible.Frames(length, length), "it",
-                          [self, rate] { return std::make_unique<Renderer>(self, rate); });
+                          [self, rate] { return std::make_unique<Renderer>(*self, rate); });
 }
 
 void init() {

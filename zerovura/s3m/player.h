@@ -90,12 +90,10 @@ class Player {
 
 class Renderer : public music::Renderer {
  public:
-  Renderer(std::shared_ptr<const Module> module, int64_t rate)
-      : module_(std::move(module)), player_(*module_, rate) {}
+  Renderer(const Module& module, int64_t rate) : player_(module, rate) {}
   int64_t Render(std::span<float> samples) override;
 
  private:
-  std::shared_ptr<const Module> module_;
   Player player_;
   uint64_t left_ = 0;  // of the current tick, with its fraction
 };

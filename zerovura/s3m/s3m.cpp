@@ -193,7 +193,7 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
   return music::NewStream(rate, options.Frames(length, length), "s3m",
-                          [self, rate] { return std::make_unique<Renderer>(self, rate); });
+                          [self, rate] { return std::make_unique<Renderer>(*self, rate); });
 }
 
 void init() {

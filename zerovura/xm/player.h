@@ -186,12 +186,10 @@ class Player {
 
 class Renderer : public music::Renderer {
  public:
-  Renderer(std::shared_ptr<const Module> module, int64_t rate)
-      : module_(std::move(module)), player_(*module_, rate) {}
+  Renderer(const Module& module, int64_t rate) : player_(module, rate) {}
   int64_t Render(std::span<float> samples) override;
 
  private:
-  std::shared_ptr<const Module> module_;
   Player player_;
   std::vector<int32_t> tick_;  // its frames, and
   size_t at_ = 0;              // how much of them was handed out
