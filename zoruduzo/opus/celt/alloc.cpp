@@ -269,15 +269,20 @@ celtBandInts celtCaps(int c, int lm) {
   return caps;
 }
 
-int takePulses(int band, int lm, int bits, int& remaining) {
+int bits2pulses(int band, int lm, int bits) {
   const uint8_t* row = pulseCosts(band, lm);
   int lo = 0, hi = row[0];
   bits--;
-  for (int i = 0; i < 6; i++) {
+  while (hi - lo > 1) {
     const int mid = (lo + hi + 1) >> 1;
     (row[mid] >= bits ? hi : lo) = mid;
   }
-  int q = bits - (lo == 0 ? -1 : row[lo]) <= row[hi] - bits ? lo : hi;
+  return bits - (lo == 0 ? -1 : row[lo]) <= row[hi] - bits ? lo : hi;
+}
+
+int takePulses(int band, int lm, int bits, int& remaining) {
+  const uint8_t* row = pulseCosts(band, lm);
+  int q = bits2pulses(band, lm, bits);
   while (q > 0 && remaining < costOf(row, q)) q--;
   remaining -= costOf(row, q);
   return pulsesOf(q);

@@ -60,14 +60,15 @@ inline const uint8_t* pulseCosts(int band, int lm) {
 }
 inline int costOf(const uint8_t* row, int q) { return q == 0 ? 0 : row[q] + 1; }
 
+// The q whose cost is nearest to `bits`.
+int bits2pulses(int band, int lm, int bits);
 // Whether a part of n lines has more bits than one pulse vector takes, so that it is cut in half.
 inline bool isCut(int band, int lm, int n, int bits) {
   if (lm == -1 || n <= 2) return false;
   const uint8_t* row = pulseCosts(band, lm);
   return bits > row[row[0]] + 12;
 }
-// The pulses whose cost is nearest to `bits`, or as many as `remaining` has room for; they are paid
-// from there.
+// The pulses for `bits`, or as many as `remaining` has room for; they are paid from there.
 int takePulses(int band, int lm, int bits, int& remaining);
 
 }  // namespace zoruduzo::opus

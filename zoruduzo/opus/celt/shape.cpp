@@ -75,12 +75,18 @@ uint32_t cwrsEncode(std::span<const int> y, int k) {
 
 // ---- Angles ----
 
-namespace {
+int computeQN(int n, int b, int offset, int pulseCap, bool stereo) {
+  constexpr int exp2[] = {16384, 17866, 19483, 21247, 23170, 25267, 27554, 30048};
+  const int degrees = stereo && n == 2 ? 2 : 2 * n - 1;
+  const int qb = std::min({b - pulseCap - 32, (b + degrees * offset) / degrees, 64});
+  return qb < 4 ? 1 : ((exp2[qb & 7] >> (14 - (qb >> 3))) + 1) & ~1;
+}
 
-// The product of two Q15 numbers, rounded.
-constexpr int fracMul16(int a, int b) { return (a * b + 16384) >> 15; }
+int bitexactCos(int x) {
+  const int t = (x * x + 4096) >> 13;
+  return 32768 - t + fracMul16(t, -7651 + fracMul16(t, 8277 + fracMul16(-626, t)));
+}
 
-// About 2048 log2(isin / icos), the same bits everywhere.
 int bitexactLog2Tan(int isin, int icos) {
   const int ls = std::bit_width(unsigned(isin)), lc = std::bit_width(unsigned(icos));
   const int s = isin << (15 - ls), c = icos << (15 - lc);
@@ -88,20 +94,10 @@ int bitexactLog2Tan(int isin, int icos) {
          fracMul16(c, fracMul16(c, -2597) + 7932);
 }
 
-}  // namespace
-
-int bitexactCos(int x) {
-  const int t = (x * x + 4096) >> 13;
-  return 32768 - t + fracMul16(t, -7651 + fracMul16(t, 8277 + fracMul16(-626, t)));
-}
-
 int angleSteps(int band, int n, int b, int lm, bool stereo) {
-  constexpr int exp2[] = {16384, 17866, 19483, 21247, 23170, 25267, 27554, 30048};
   const int pulseCap = celtLogN400[band] + 8 * lm;
   const int offset = (pulseCap >> 1) - (stereo && n == 2 ? 16 : 4);
-  const int degrees = stereo && n == 2 ? 2 : 2 * n - 1;
-  const int qb = std::min({b - pulseCap - 32, (b + degrees * offset) / degrees, 64});
-  return qb < 4 ? 1 : ((exp2[qb & 7] >> (14 - (qb >> 3))) + 1) & ~1;
+  return computeQN(n, b, offset, pulseCap, stereo);
 }
 
 void celtAngle::setDelta(int n) {

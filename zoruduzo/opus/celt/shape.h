@@ -14,12 +14,17 @@ namespace zoruduzo::opus {
 
 // ---- Angles: how a band's energy lies in its two halves, or in mid and side ----
 
-// Steps of the angle for b eighths of a bit; 1: it is not coded. What is cut are two halves of n
-// coefficients each, or both channels.
+// Steps of the angle for n coefficients and b eighths of a bit; 1: it is not coded.
+int computeQN(int n, int b, int offset, int pulseCap, bool stereo);
+// The same for what is cut in a band: half of a part of n coefficients each, or both channels.
 int angleSteps(int band, int n, int b, int lm, bool stereo);
 
+// The product of two Q15 numbers, rounded.
+constexpr int fracMul16(int a, int b) { return (a * b + 16384) >> 15; }
 // The cosine in Q15 of an angle from 0 to 16384, a quarter turn; the same bits everywhere.
 int bitexactCos(int x);
+// About 2048 log2(isin / icos), likewise.
+int bitexactLog2Tan(int isin, int icos);
 
 struct celtAngle {
   int itheta = 0;  // 0: all is in the first part; 16384: in the second
