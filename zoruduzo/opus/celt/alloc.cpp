@@ -273,7 +273,7 @@ int bits2pulses(int band, int lm, int bits) {
   const uint8_t* row = pulseCosts(band, lm);
   int lo = 0, hi = row[0];
   bits--;
-  while (hi - lo > 1) {
+  for (int i = 0; i < 6; i++) {
     const int mid = (lo + hi + 1) >> 1;
     (row[mid] >= bits ? hi : lo) = mid;
   }
