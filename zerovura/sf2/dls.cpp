@@ -144,6 +144,7 @@ bool cdl(Bytes program) {
 // ---- Articulations ----
 
 enum Source : uint16_t {
+  connSrcNone = 0,
   connSrcLFO = 1,
   connSrcVelocity = 2,
   connSrcKey = 3,

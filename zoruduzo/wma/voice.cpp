@@ -33,8 +33,7 @@ Result<std::unique_ptr<UnitDecoder>> newVoiceDecoder(const WaveFormat& wf) {
   s.dcLevel = flags >> 7 & 15;
   s.order = flags >> 12 & 1 ? 16 : 10;
   s.qmode = flags >> 13 & 1;
-  const int row = flags >> 14 & 1;
-  s.mean = s.order == 10 ? meanLsf10[row] : meanLsf16[row];
+  s.meanRow = flags >> 14 & 1;
   if (s.denoise >= 12)
     return Err(
         "the WMA Voice stream has a denoise strength that is not valid (the file is "
@@ -66,6 +65,7 @@ Result<std::unique_ptr<UnitDecoder>> newVoiceDecoder(const WaveFormat& wf) {
   s.conv[0] = s.minPitch;
   s.conv[1] = int(range * 25 >> 6);
   s.conv[2] = int(range * 44 >> 6);
+  s.conv[3] = s.maxPitch - 1;
   s.deltaHalf = int(range >> 3) & ~15;
   s.deltaBits = ceilLog2(s.deltaHalf) + 1;
   s.blockCodes = s.maxPitch + s.conv[2] + 2 * s.conv[1] - 4 * s.minPitch;
@@ -171,6 +171,8 @@ Err Decoder::decodeUnit(Unit u, std::vector<float>& pcm) {
   if (cache_) {
     SavedBits all = *std::exchange(cache_, {});
     all.append(u, br.position(), spill);
+    const size_t end = all.count;
+    all.bytes.resize((end + 7) / 8);
     Reader rest(all.bytes);
     whole(rest);
     if (err) return err;
@@ -215,7 +217,8 @@ Err Decoder::superframe(Reader& br, bool resid, std::vector<float>& pcm) {
 // ---- Filters ----
 
 void Decoder::addMean(Filter& lsf) const {
-  for (int i = 0; i < s_->order; i++) lsf[i] += s_->mean[i];
+  const double* mean = s_->order == 10 ? meanLsf10[s_->meanRow] : meanLsf16[s_->meanRow];
+  for (int i = 0; i < s_->order; i++) lsf[i] += mean[i];
   stabilize(std::span(lsf).first(s_->order));
 }
 
@@ -267,9 +270,10 @@ void Decoder::residual(Reader& br, const Filter& ind, Filter& f0, Filter& f1) co
     const double* weights = s_->order == 10
                                 ? (s_->qmode ? lsp10IntercoeffB : lsp10IntercoeffA)[place][j]
                                 : (s_->qmode ? lsp16IntercoeffB : lsp16IntercoeffA)[place][j];
+    const double* mean = s_->order == 10 ? meanLsf10[s_->meanRow] : meanLsf16[s_->meanRow];
     Filter& f = j ? f1 : f0;
     for (int i = 0; i < s_->order; i++)
-      f[i] = (st_.prevLSF[i] - s_->mean[i] - ind[i]) * weights[i] + ind[i] - r[j][i];
+      f[i] = (st_.prevLSF[i] - mean[i] - ind[i]) * weights[i] + ind[i] - r[j][i];
     addMean(f);
   }
 }
