@@ -122,10 +122,10 @@ music::Opened Module::Parse(const music::Data& data) {
   m.Order.assign(&file[song + 2], &file[song + 2] + positions);
 
   m.Patterns.resize(std::ranges::max(Bytes(file).subspan(song + 2, 128)) + 1);
-  if (music::Err err = m.readPatterns(file, patterns)) return err;
+  size_t at = patterns;
+  if (music::Err err = m.readPatterns(file, at)) return err;
   if (m.Soundtracker) m.convertSoundtracker();
 
-  size_t at = patterns + m.Patterns.size() * 64 * m.Channels * 4;
   for (size_t i = 0; i < count; i++) {
     if (at < file.size()) {
       m.Samples[i].Data.resize(lengths[i]);
@@ -139,8 +139,9 @@ music::Opened Module::Parse(const music::Data& data) {
   return music::Opened(module);
 }
 
-// In modules marked FLT8 the second four channels of a pattern are a pattern of their own.
-music::Err Module::readPatterns(const std::vector<uint8_t>& file, size_t at) {
+// Leaves `at` behind the patterns. In modules marked FLT8 the second four channels of a pattern
+// are a pattern of their own.
+music::Err Module::readPatterns(const std::vector<uint8_t>& file, size_t& at) {
   const bool halves = Tag == "FLT8";
   if (halves) Patterns.resize((Patterns.size() + 1) & ~size_t(1));
   const size_t cells = halves ? 4 : Channels;

@@ -43,7 +43,7 @@ class Module : public music::Music {
   bool Extended = false;      // some notes lie beyond ProTracker's octaves
 
  private:
-  music::Err readPatterns(const std::vector<uint8_t>& file, size_t at);
+  music::Err readPatterns(const std::vector<uint8_t>& file, size_t& at);
   void convertSoundtracker();
   void fixSample(Sample& sample) const;
   void measure();

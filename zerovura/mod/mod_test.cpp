@@ -212,6 +212,8 @@ TEST(MOD, ReadsItsRelatives) {
   EXPECT_EQ(module.Order, Bytes{0});
   EXPECT_EQ(module.Patterns[0][0].Period, 428);
   EXPECT_EQ(module.Patterns[1][5].Period, 214);
+  EXPECT_TRUE(std::ranges::equal(module.Samples[0].Data, eight.sample,
+                                 [](int8_t a, uint8_t b) { return uint8_t(a) == b; }));
 
   auto refused = [](music::Data file) { return Module::Parse(file).err().text(); };
   EXPECT_EQ(refused(Song{.tag = "33CH"}.file()), "the module has 33 channels: at most 32 can play");
