@@ -50,7 +50,9 @@ Result<std::shared_ptr<Voice>> OpenVoice(const runtime::VoiceHostConfig& config)
     o.voice = voice;
   }
   std::shared_lock io(voice->io_);
-  const Err err = voice->closed_ ? Err(runtime::ErrWithdrawn) : host->Open(config);
+  // Taken back before the connection was known, nobody would close it.
+  const bool gone = voice->closed_ || runtime::CurrentVoiceHost() != host;
+  const Err err = gone ? Err(runtime::ErrWithdrawn) : host->Open(config);
   io.unlock();
   if (!err) return voice;
   voice->Close();

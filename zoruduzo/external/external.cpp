@@ -211,17 +211,21 @@ Opened openFFmpeg(std::shared_ptr<ByteSource> source, std::string_view name) {
 
 // ---- sox ----
 
-Opened openSox(std::shared_ptr<ByteSource> source, std::string_view name) {
+// The name that sox has for a kind of file; empty when it does not read them.
+std::string_view soxType(std::string_view name) {
   constexpr std::pair<std::string_view, std::string_view> soxTypes[] = {
       {"Ogg Vorbis", "ogg"}, {"Ogg", "ogg"},    {"FLAC", "flac"},  {"MP3", "mp3"}, {"AIFF", "aiff"},
       {"AU", "au"},          {"WavPack", "wv"}, {"AMR", "amr-nb"}, {"WAVE", "wav"}};
   for (const auto& [known, type] : soxTypes)
-    if (known == name)
-      return ToolStream::open(std::move(source),
-                              {"sox", "-t", std::string(type), "-", "-t", "wav", "-e",
-                               "floating-point", "-b", "32", "-"},
-                              {});
-  return ErrNoTool(name);
+    if (known == name) return type;
+  return "";
+}
+
+Opened openSox(std::shared_ptr<ByteSource> source, std::string_view type) {
+  return ToolStream::open(
+      std::move(source),
+      {"sox", "-t", std::string(type), "-", "-t", "wav", "-e", "floating-point", "-b", "32", "-"},
+      {});
 }
 
 Opened Decode(std::shared_ptr<ByteSource> source) {
@@ -232,7 +236,8 @@ Opened Decode(std::shared_ptr<ByteSource> source) {
 
   Opened opened = ErrNoTool(name);
   if (there("ffmpeg") && there("ffprobe")) opened = openFFmpeg(source, name);
-  if (!opened && there("sox")) opened = openSox(source, name);
+  const std::string_view type = soxType(name);
+  if (!opened && !type.empty() && there("sox")) opened = openSox(source, type);
   return opened;
 }
 

@@ -149,6 +149,7 @@ TEST_F(External, AsksWhatTheSoundIs) {
     probe(json);
     EXPECT_EQ(frames(), want) << json;
   }
+  tool("sox", "exec /bin/cat");  // which does not read such files, so ffmpeg has the last word
   tool("ffprobe", "echo ' bad file ' >&2; exit 1");
   EXPECT_EQ(frames(), "reading Monkey's Audio through ffmpeg: exit status 1: bad file");
   tool("ffprobe", "echo; echo; kill -9 $$");

@@ -224,7 +224,7 @@ Err Player::play() {
     frames.resize(chunkframes(info.SampleRate) * info.Channels);
     const auto [n, err] = format::ReadSome(*stream_, frames);
     if (is(err, format::ErrChanged)) {
-      if (Err failed = change(info)) return failed;
+      if (Err failed = change(info, rendering)) return failed;
       continue;
     }
     const bool last = is(err, format::EndOfFile);
@@ -246,25 +246,27 @@ Err Player::play() {
 }
 
 // The stream goes on in another format; `info` is the one before.
-Err Player::change(Info& info) {
+Err Player::change(Info& info, Rendering& rendering) {
   const Info old = std::exchange(info, stream_->info());
   if (!playable(info)) return Err("the audio changes to no sample rate or channels");
   if (info.SampleRate != old.SampleRate) {
+    std::vector<float> samples = resampler_->Process(rendering.rest(), false);
     auto [tail, next] = resampler_->Change(info.SampleRate);
     resampler_ = std::move(next);
-    if (Err err = write(tail)) return err;
+    samples.insert(samples.end(), tail.begin(), tail.end());
+    if (Err err = write(samples)) return err;
   }
-  if (info.Channels != old.Channels && info.Channels > device_->Channels()) reopen(info);
+  if (info.Channels != old.Channels && info.Channels > device_->Channels()) reopen(info, rendering);
   return {};
 }
 
 // Looks for a device with more channels. Where there is none, the old one does.
-void Player::reopen(const Info& info) {
+void Player::reopen(const Info& info, Rendering& rendering) {
   auto opened = out_->Open(info.SampleRate, info.Channels);
   if (!opened) return;
   std::shared_ptr<Device> device = *opened;
   if (device->Channels() > device_->Channels()) {
-    std::vector<float> tail = resampler_->Process({}, true);
+    std::vector<float> tail = resampler_->Process(rendering.rest(), true);
     write(tail);
     drain();
     resampler_.emplace(device->Channels(), info.SampleRate, device->Rate());

@@ -52,8 +52,8 @@ class Player {
   // The playing task.
   void run();
   Err play();
-  Err change(format::Info& info);
-  void reopen(const format::Info& info);
+  Err change(format::Info& info, Rendering& rendering);
+  void reopen(const format::Info& info, Rendering& rendering);
   bool proceed();
   Rendering::Wanted wanted() const;
   Err write(std::vector<float>& samples);

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <cmath>
+#include <filesystem>
 #include <functional>
 
 #include "zoruduzo/player/fake_test.h"
@@ -263,6 +264,22 @@ TEST_F(Playback, KeepsAllSoundForHeadphonesThroughAChange) {
   EXPECT_GT(level({{48000, 2, 4800},
                    {.SampleRate = 48000, .Channels = 2, .Frames = 4800, .ChannelMask = 3}}),
             steady * 0.99);
+  ASSERT_EQ(spatial::PrepareBinaural(24000).text(), "");
+  EXPECT_GT(level({{24000, 2, 2400}, {48000, 2, 4800}}), steady * 0.95);
+}
+
+// A rate may last shorter than its filters take to make.
+TEST_F(Playback, MakesFiltersForFewRatesAtATime) {
+  std::vector<Info> parts;
+  for (int i = 0; i < 200; i++) parts.push_back({30000 + 1000 * (i % 8), 2, 64});
+  auto stream = std::make_shared<Counting>(std::move(parts));
+  int64_t most = 0;
+  stream->onread = [&] {
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    most = std::max(most, std::distance(begin(tasks), end(tasks)));
+  };
+  play(stream, Headphones);
+  EXPECT_LT(most, 20);
 }
 
 // A pure tone has no high frequencies, and a click would.

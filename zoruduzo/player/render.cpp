@@ -15,10 +15,12 @@
 #include "zoruduzo/player/render.h"
 
 #include <algorithm>
+#include <atomic>
 #include <system_error>
 #include <utility>
 
 #include "base/task.h"
+#include "zoruduzo/internal/resample/resample.h"
 #include "zoruduzo/spatial/binaural.h"
 
 namespace zoruduzo::player {
@@ -28,13 +30,20 @@ constexpr float kLFE = 0.7071f;
 
 int64_t fadeframes(int64_t rate) { return std::clamp<int64_t>(rate / 50, 1, 16384); }
 
-// Whether filters for headphones are still to come; a task of their own makes them.
+// Whether filters for headphones are still to come. A task of their own makes them, one at a
+// time: a stream may have other rates faster than they are made. So ask again.
 bool headphoneswait(const Formats& f, const Settings& settings) {
+  static std::atomic<bool> busy = false;
   if (settings.Mode != Headphones || f.devicechannels < 2 || spatial::BinauralReady(f.rate))
     return false;
+  if (busy.exchange(true)) return true;
   try {
-    base::spawn("headphones", [rate = f.rate] { spatial::PrepareBinaural(rate); }).detach();
+    base::spawn("headphones", [rate = f.rate] {
+      spatial::PrepareBinaural(rate);
+      busy = false;
+    }).detach();
   } catch (const std::system_error&) {  // it sounds without them, too
+    busy = false;
   }
   return true;
 }
@@ -81,7 +90,7 @@ bool Rendering::Way::serves(const Settings& wanted) const {
     case AsIs:
       return renderer || wanted.Channels.empty();
     case Headphones:
-      return wanted.Dry == settings->Dry && !(waits && spatial::BinauralReady(formats.rate));
+      return wanted.Dry == settings->Dry && (!waits || headphoneswait(formats, wanted));
     default:
       return wanted.Places == settings->Places;
   }
@@ -126,8 +135,8 @@ std::span<const float> Rendering::Way::fitted(std::span<const float> frames, int
 
 std::span<const float> Rendering::render(const Formats& formats, const Wanted& settings,
                                          std::span<const float> frames) {
-  const bool fades = now_ && now_->formats == formats;
-  if (!fades) before_.clear();
+  const bool fades = now_ && now_->formats == formats && !rested_;
+  if (!fades) before_ = followed(formats);
   if (!fades || (!left_ && !now_->serves(*settings))) {
     ends_ = !fades;
     const bool heard = now_ && now_->formats.rate == formats.rate &&
@@ -135,12 +144,13 @@ std::span<const float> Rendering::render(const Formats& formats, const Wanted& s
     left_ = heard ? fadeframes(formats.rate) : 0;
     old_ = std::exchange(now_, Way(formats, settings, before_));
   }
+  if (std::exchange(rested_, false)) late_ = now_->latency();
   if (now_->serves(*settings)) now_->applySettings(settings);
   const size_t keep = fadeframes(formats.rate) * formats.channels;
   before_.insert(before_.end(), frames.begin(), frames.end());
   before_.erase(before_.begin(), before_.end() - std::min(keep, before_.size()));
   std::span<const float> out = now_->render(frames);
-  if (!left_) return out;
+  if (!left_) return intime(out);
 
   const std::vector<float> silence(
       ends_ ? std::ssize(frames) / formats.channels * old_->formats.channels : 0);
@@ -152,15 +162,41 @@ std::span<const float> Rendering::render(const Formats& formats, const Wanted& s
     for (int64_t c = 0; c < formats.devicechannels; c++, i++)
       mixed_[i] = old[i] * weight + (ends_ ? 1 : 1 - weight) * out[i];
   }
-  return mixed_;
+  return intime(mixed_);
+}
+
+std::span<const float> Rendering::intime(std::span<const float> frames) {
+  const int64_t channels = now_->formats.devicechannels,
+                late = std::min(late_, std::ssize(frames) / channels);
+  late_ -= late;
+  return frames.subspan(late * channels);
 }
 
 std::span<const float> Rendering::rest() {
-  if (!now_ || !now_->renderer) return {};
+  if (!now_ || rested_) return {};
   const Formats formats = now_->formats;
   const Wanted settings = now_->settings;
-  return render(formats, settings,
-                std::vector<float>(now_->renderer->Latency() * formats.channels));
+  const std::vector<float> before = before_;
+  const auto last =
+      render(formats, settings, std::vector<float>(now_->latency() * formats.channels));
+  before_ = before;
+  rested_ = true;
+  return last;
+}
+
+// What a stream in this format goes on from: the last frames, if only their rate is another.
+std::vector<float> Rendering::followed(const Formats& f) const {
+  if (!rested_ || !now_->latency() || now_->formats.channels != f.channels ||
+      now_->formats.mask != f.mask)
+    return {};
+  const int64_t rate = now_->formats.rate, have = std::ssize(before_) / f.channels;
+  const int64_t frames = std::min(have, 1 + fadeframes(f.rate) * rate / f.rate);
+  resample::Resampler resampler(f.channels, rate, f.rate);
+  std::vector<float> before =
+      resampler.Process(std::span(before_).last(frames * f.channels), false);
+  const std::vector<float> last = resampler.Change(f.rate).first;
+  before.insert(before.end(), last.begin(), last.end());
+  return before;
 }
 
 }  // namespace zoruduzo::player

@@ -48,10 +48,13 @@ class Rendering {
   // The result is valid until the next call.
   std::span<const float> render(const Formats& formats, const Wanted& settings,
                                 std::span<const float> frames);
-  // What it still holds back at the end of the stream.
+  // What it still holds back: before another rate or device, and at the end of the stream.
   std::span<const float> rest();
 
  private:
+  std::span<const float> intime(std::span<const float> frames);
+  std::vector<float> followed(const Formats& f) const;
+
   // From one format to the other in a certain mode.
   struct Way {
     Way(const Formats& formats, const Wanted& settings, std::span<const float> before);
@@ -59,6 +62,7 @@ class Rendering {
     void applySettings(const Wanted& wanted);
     std::span<const float> render(std::span<const float> frames);
     std::span<const float> fitted(std::span<const float> frames, int64_t channels);
+    int64_t latency() const { return renderer ? renderer->Latency() : 0; }
 
     Formats formats;
     Wanted settings;
@@ -70,6 +74,8 @@ class Rendering {
   std::optional<Way> now_, old_;
   int64_t left_ = 0;           // frames in which old_ is still heard
   bool ends_ = false;          // old_ was for another format
+  bool rested_ = false;        // nothing is held back any more
+  int64_t late_ = 0;           // frames to leave out: what was held back has filled their time
   std::vector<float> before_;  // the last frames that came
   std::vector<float> mixed_;
 };
