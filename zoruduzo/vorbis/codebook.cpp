@@ -7,6 +7,7 @@
 
 #include "zoruduzo/vorbis/codebook.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 #include <optional>
@@ -19,6 +20,7 @@ using base::errorf;
 
 constexpr uint32_t kSync = 0x564342;  // "BCV"
 constexpr uint64_t kMostStored = 1 << 24;
+constexpr int kLeastEntries = 256;  // that a book counts for: its table has some kilobytes
 
 Err tooBig() {
   return Err("the Vorbis setup header has a codebook that is too big: the file is damaged");
@@ -28,7 +30,7 @@ Err tooBig() {
 base::Result<std::vector<uint8_t>> readLengths(BitReader& r, int entries, Room& room) {
   const bool ordered = r.bit();
   if (!ordered && r.left() < entries) return errTruncatedHeader;
-  if ((room.entries -= entries) < 0) return tooBig();
+  if ((room.entries -= std::max(entries, kLeastEntries)) < 0) return tooBig();
 
   std::vector<uint8_t> lengths(entries);
   if (!ordered) {

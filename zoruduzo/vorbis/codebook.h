@@ -17,10 +17,11 @@ using BitReader = base::LowBitReader;
 inline constexpr base::ErrorValue errTruncatedHeader{
     "the Vorbis header is cut short (the file is damaged)"};
 
-// How much all codebooks together may still hold. A few bytes of a header can stand for
-// gigabytes.
+// How much all codebooks together may still hold, and all that decoders keep for blocks. A few
+// bytes of a header can stand for gigabytes.
 struct Room {
   int64_t entries = 1 << 22, values = 1 << 24;
+  int64_t samples = 1 << 23;
 };
 
 struct Codebook {

@@ -37,6 +37,8 @@ Err checkHeader(Packet b, uint8_t kind, std::string_view what) {
       what);
 }
 
+Err tooMany() { return Err("the Vorbis file has too many streams with headers of their own"); }
+
 // Channels that are alike are coded as the louder one and the difference.
 void uncouple(float* magnitude, float* angle, size_t n) {
   for (size_t i = 0; i < n; i += 4) {
@@ -88,13 +90,13 @@ std::vector<int> wavOrder(int64_t channels) {
 base::Result<std::unique_ptr<Decoder>> NewDecoder(Packet ident, Packet comment, Packet setup,
                                                   Room& room) {
   auto dec = std::make_unique<Decoder>();
-  if (Err err = dec->readIdent(ident)) return err;
+  if (Err err = dec->readIdent(ident, room)) return err;
   if (Err err = checkComment(comment)) return err;
   if (Err err = dec->readSetup(setup, room)) return err;
   return dec;
 }
 
-Err Decoder::readIdent(Packet b) {
+Err Decoder::readIdent(Packet b, Room& room) {
   if (Err err = checkHeader(b, 1, "identification")) return err;
   if (b.size() < 30)
     return Err("the Vorbis identification header is too short: the file is damaged");
@@ -116,6 +118,7 @@ Err Decoder::readIdent(Packet b) {
     return Err(
         "the Vorbis identification header is not valid (block sizes or the framing bit): the file "
         "is damaged");
+  if ((room.samples -= Channels * blocksize_[1]) < 0) return tooMany();
 
   for (int i = 0; i < 2; i++) {
     const int n = blocksize_[i] / 2;
@@ -161,6 +164,7 @@ Err Decoder::readSetup(Packet b, Room& room) {
           "the Vorbis setup header has a floor of type {}, which Vorbis I does not have: the file "
           "is damaged",
           type);
+    if (type == 0 && (room.samples -= blocksize_[0] + blocksize_[1]) < 0) return tooMany();
     auto floor = type == 1 ? readFloor1(r, books_.size())
                            : readFloor0(r, books_, {blocksize_[0] / 2, blocksize_[1] / 2});
     if (!floor) return floor.err();

@@ -53,7 +53,7 @@ class Decoder {
     int n = 0, left = 0, right = 0;
   };
 
-  base::Err readIdent(Packet b);
+  base::Err readIdent(Packet b, Room& room);
   base::Err readSetup(Packet b, Room& room);
   base::Err readMapping(BitReader& r);
 

@@ -735,33 +735,42 @@ TEST(VorbisDecoder, PacketsThatAreNoSound) {
 }
 
 // A book may have all entries and values that a file is allowed, in a few bytes: the lengths
-// come in a single run. Another link of the file that wants as much again ends it.
+// come in a single run. And a link may have 255 channels. Others of the same file that want as
+// much again, with headers of their own, end it.
 TEST(VorbisDecoder, TinyHeadersCostLittle) {
   constexpr unsigned kLength = 22;
-  auto parts = setupParts();
-  parts[1] = {{0, 8}, kSync, {4, 16}, {1 << kLength, 24}, {1, 1}, {kLength - 1, 5}};
+  auto large = setupParts();
+  large[1] = {{0, 8}, kSync, {4, 16}, {1 << kLength, 24}, {1, 1}, {kLength - 1, 5}};
   const Bits values = {{1 << kLength, kLength + 1}, {1, 4}, {0, 69}, {0, 45}};
-  parts[1].insert(parts[1].end(), values.begin(), values.end());
+  large[1].insert(large[1].end(), values.begin(), values.end());
 
   const Plain plain(1);
-  Bytes ident = plain.ident(), file;
-  ident[11] = 2;
-  for (int link = 0; link < 5; link++) {
-    ident[20] = uint8_t(link);  // its bit rate
-    ogg::PageWriter pages(1);
-    for (const Bytes& packet : {ident, plain.comment(), bytes(parts), Bytes{0}})
-      pages.Add(packet, 0, true, false);
-    pages.Add(Bytes{0}, 50, true, true);
-    file.insert(file.end(), pages.Bytes().begin(), pages.Bytes().end());
-  }
-  ASSERT_LT(file.size(), 2000);
+  const struct {
+    uint8_t channels, sizes;
+    int links;
+    Bytes setup;
+  } cases[] = {{2, plain.ident()[28], 5, bytes(large)}, {255, 0xDD, 100, bytes(setupParts())}};
+  for (auto& c : cases) {
+    Bytes ident = plain.ident(), file;
+    ident[11] = c.channels;
+    ident[28] = c.sizes;
+    for (int link = 0; link < c.links; link++) {
+      ident[20] = uint8_t(link);  // its bit rate
+      ogg::PageWriter pages(1);
+      for (const Bytes& packet : {ident, plain.comment(), c.setup, Bytes{0}})
+        pages.Add(packet, 0, true, false);
+      pages.Add(Bytes{0}, 50, true, true);
+      file.insert(file.end(), pages.Bytes().begin(), pages.Bytes().end());
+    }
+    ASSERT_LT(file.size(), 30000);
 
-  const int64_t before = testdata::Memory::held;
-  testdata::Memory::peak = before;
-  auto stream = Decode(std::make_shared<format::MemorySource>(file));
-  ASSERT_TRUE(stream) << stream.err().text();
-  EXPECT_EQ((*stream)->info().Frames, 50);
-  EXPECT_LT(testdata::Memory::peak - before, testdata::Memory::kMost);
+    const int64_t before = testdata::Memory::held;
+    testdata::Memory::peak = before;
+    auto stream = Decode(std::make_shared<format::MemorySource>(file));
+    ASSERT_TRUE(stream) << stream.err().text();
+    EXPECT_GE((*stream)->info().Frames, 50);
+    EXPECT_LT(testdata::Memory::peak - before, testdata::Memory::kMost);
+  }
 }
 
 TEST(VorbisCodebook, Numbers) {

@@ -197,7 +197,8 @@ Err Encoder::run(Stream& s) {
       spent += 8 * double(bytes.size());
       step_ = std::clamp(step_ * std::pow(spent / std::max(budget, 1.0), 0.15), 0.02, 8.0);
     }
-    pages_.Add(bytes, last ? sum : k * kLines, last || k % 8 == 7, last);
+    // The first one has a page of its own: some readers trim the end of a later page only.
+    pages_.Add(bytes, last ? sum : k * kLines, last || k == 0 || k % 8 == 7, last);
     if (last) return {};
   }
 }

@@ -83,8 +83,11 @@ TEST_F(VorbisEncoder, PagesAndTags) {
   struct Case {
     int64_t frames;
     std::vector<int64_t> granules;  // of the audio packets that have one
-  } cases[] = {
-      {0, {0}}, {1, {1}}, {1000, {1000}}, {9000, {7168, 9000}}, {16384, {7168, 15360, 16384}}};
+  } cases[] = {{0, {0}},
+               {1, {0, 1}},
+               {1000, {0, 1000}},
+               {9000, {0, 7168, 9000}},
+               {16384, {0, 7168, 15360, 16384}}};
   for (auto& c : cases) {
     const Bytes file = written(std::vector<float>(c.frames), 1);
     const auto [packets, err] = ogg::Packets(file);

@@ -129,7 +129,16 @@ void WavPackStream::add(const BlockRef& block) {
       last.blocks.push_back(block);
       return;
     }
-    if (h.index <= last.index || h.index - last.index > kFarthest) return;
+    // When the last one lies too far behind, and did not follow the one before it either, it is
+    // the damaged one.
+    const Group* before = groups_.size() > 1 ? &last - 1 : nullptr;
+    const bool follows = before && last.index == before->index + before->samples;
+    if (h.index < last.index && !follows && (!before || h.index > before->index))
+      groups_.pop_back();
+  }
+  if (!groups_.empty()) {
+    const int64_t step = h.index - groups_.back().index;
+    if (step <= 0 || step > kFarthest) return;
   }
   groups_.push_back({h.index, h.samples, {block}});
 }

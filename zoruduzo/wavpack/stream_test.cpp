@@ -89,8 +89,11 @@ TEST_F(WavPack, PlaysWhatIsThere) {
   EXPECT_EQ(hear(late).samples, all);
   EXPECT_EQ(hear(Bytes(good.begin(), good.end() - 1)).samples, part(0, 2));
   EXPECT_EQ(hear(without(1, 2)).samples, gap);
-  EXPECT_EQ(hear(without(0, 1)).samples, part(1, 3));              // cut from a longer file
-  EXPECT_EQ(hear(File().put(1, 16, 1 << 30).bytes).samples, gap);  // belongs far away
+  EXPECT_EQ(hear(without(0, 1)).samples, part(1, 3));  // cut from a longer file
+  for (uint32_t far : {1 << 20, 1 << 30}) {            // says that it belongs there
+    EXPECT_EQ(hear(File().put(1, 16, far).bytes).samples, gap);
+    EXPECT_EQ(hear(File().put(0, 16, far).bytes).samples, part(1, 3));
+  }
   EXPECT_EQ(hear(File().put(1, 0, 0).bytes).samples, gap);
 }
 
