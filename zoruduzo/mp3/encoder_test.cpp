@@ -68,7 +68,7 @@ TEST_F(MP3Writer, GivesBackTheLengthAndLittleNoise) {
     double quality;
     size_t most;  // bytes
   } cases[] = {
-      {2, 44100, {.Bitrate = 320'000}, 36, 43'000}, {2, 44100, {}, 27, 17'300},
+      {2, 44100, {.Bitrate = 320'000}, 40, 43'000}, {2, 44100, {}, 27, 17'300},
       {2, 48000, {.Bitrate = 64'000}, 21.5, 7'950}, {1, 32000, {.Bitrate = 64'000}, 31, 11'900},
       {2, 44100, {.Quality = 1}, 22, 6'800},        {2, 44100, {.Quality = 10}, 30, 27'700}};
   for (const auto& c : cases) {

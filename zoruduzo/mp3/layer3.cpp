@@ -32,7 +32,9 @@ bool intensity(const uint8_t* h) { return hdrJoint(h) && h[3] & 0x10; }
 
 constexpr int kPairs = 31 * 31;  // of values from -15 to 15; behind them the pairs with a 15
 constexpr int kMostValue = 15 + 8191;
-constexpr int kLeastGain = -332, kMostGain = 41;
+// With the largest scalefactor, which is a position of 5 bits in intensity stereo, and the largest
+// gain of a short block.
+constexpr int kLeastGain = -214 - 2 - 4 * (31 + 2 * 7), kMostGain = 41;
 
 struct Tables {
   HighBitCodes pairs[32], fours[2];

@@ -3,7 +3,8 @@
 //
 // First comes the finest gain whose bits fit. Where noise can still be heard, the bands that have
 // it get finer steps, and all others pay for it with a coarser gain, again and again: the best of
-// these tries counts. Where none can be heard, the gain grows as long as that stays so.
+// these tries counts. Where none can be heard, the gain grows as long as that stays so. Later
+// frames have room for some of the bits that this saves. All others make the gains smaller again.
 //
 // Steps are powers of 2^(1/4), and so are the factors of a try: every power is taken once, when the
 // granule comes. A sum runs over four lines at a time.
@@ -218,21 +219,39 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
   return g;
 }
 
+void Spectrum::refine(GranuleResult& g, int budget) const {
+  const int gg = finest(g.sf, std::min(budget, kMostBits), g.ix);
+  settle(g, std::min(gg, g.gg), g.sf);
+}
+
 Granules<GranuleResult> codeFrame(const Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
                                   const Granules<double>& pe, int channels, int capBytes,
                                   int reserve) {
   auto weight = [&](int gr, int c) { return std::max(pe[gr][c], 20.0); };
-  double wsum = 0;
+  double all = 0;
   for (int gr = 0; gr < 2; gr++)
-    for (int c = 0; c < channels; c++) wsum += weight(gr, c);
+    for (int c = 0; c < channels; c++) all += weight(gr, c);
 
   Granules<GranuleResult> results;
   int remaining = int(reserve * 8 * reserveUse) + capBytes * 8;
+  int spare = (capBytes + reserve - kMostReserve) * 8;
+  double wsum = all;
   for (int gr = 0; gr < 2; gr++)
     for (int c = 0; c < channels; c++) {
       const double w = weight(gr, c);
       results[gr][c] = spec[gr][c].codeGranule(thr[gr][c], int(remaining * w / wsum));
       remaining -= results[gr][c].part23();
+      spare -= results[gr][c].part23();
+      wsum -= w;
+    }
+  wsum = all;
+  for (int gr = 0; gr < 2; gr++)
+    for (int c = 0; c < channels && spare > 0; c++) {
+      GranuleResult& g = results[gr][c];
+      const double w = weight(gr, c);
+      const int before = g.part23();
+      spec[gr][c].refine(g, before + int(spare * w / wsum));
+      spare -= g.part23() - before;
       wsum -= w;
     }
   return results;

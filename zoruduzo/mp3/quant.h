@@ -28,6 +28,8 @@ class Spectrum {
 
   // The best result of at most `budget` bits.
   GranuleResult codeGranule(const Thresholds& thr, int budget) const;
+  // Makes a result finer, with up to `budget` bits.
+  void refine(GranuleResult& g, int budget) const;
 
  private:
   using Scalefactors = std::array<int, kBands - 1>;
@@ -50,6 +52,8 @@ class Spectrum {
   std::array<double, kBands> most_ = {};    // the largest of those in each band
   std::array<int, kBands> least_ = {};      // the gain that it needs, without a scalefactor
 };
+
+constexpr int kMostReserve = 511;  // bytes that a frame can leave to later ones
 
 // How scalefactors are written: the index of their two widths, and their bits in all.
 struct Part2 {

@@ -148,6 +148,22 @@ TEST_F(MP3, DamagedFrameIsSilence) {
   EXPECT_TRUE(std::equal(&got[end + 8 * 1152], got.data() + got.size(), &want[end + 8 * 1152]));
 }
 
+// In intensity stereo a scalefactor can have 5 bits, and make the least gain much smaller.
+TEST_F(MP3, LeastGainIsSilence) {
+  base::HighBitWriter w;
+  w.put(0xFFF38050, 32);  // 22,050 Hz, 64 kbit/s
+  w.put(0, 8 + 2 + 63);   // no earlier data, and nothing in the left channel
+  w.put(14 * 5 + 144 * 8, 12);
+  w.put(0, 9 + 8);  // no pairs; the gain
+  w.put(70, 9);     // 14 scalefactors of 5 bits
+  w.put(0, 1 + 22);
+  w.put(3, 2);  // coarse steps, and the table where zeros are four lines of 1
+  for (int i = 0; i < 14; i++) w.put(31, 5);
+  Data frame(w.bytes().begin(), w.bytes().end());
+  frame.resize(208);
+  EXPECT_EQ(heard(joined({frame, frame, frame})), Samples(3 * 2 * 576));
+}
+
 TEST_F(MP3, TagsAreNoSound) {
   const Data file = encoded(sound(10'000, 1), 1, {});
   auto tag = [](std::string_view begin, size_t size) {

@@ -14,7 +14,6 @@ namespace {
 using base::HighBitWriter;
 using format::Err;
 
-constexpr int kMostReserve = 511;
 constexpr int kDelay = 528;      // samples in front of the sound, as players count them
 constexpr int kInfoBytes = 156;  // of the facts in the first frame
 
