@@ -15,7 +15,9 @@ namespace {
 constexpr int kLowest = 6000, kHighest = 510000;
 constexpr int kHybridLowest = 20000, kHybridLowest10 = 24000;  // the second for 10 ms
 constexpr int kHybridFullband = 40000;
-constexpr int kSilkKHz = 16;
+// Below this rate SILK leaves out what is above 4 kHz: to describe more of the spectrum, frames
+// would need all their bits, and have none for the sound.
+constexpr int kSilkWideband = 10000;
 constexpr int kCeltDelay = celtOverlap;
 constexpr int kMostBytes = 1274;  // behind the first one
 
@@ -35,6 +37,12 @@ base::Result<std::unique_ptr<Encoder>> newEncoder(int channels, int64_t bitrate,
   if (base::Err err = encoder->SetPacketMS(20)) return err;
   return encoder;
 }
+
+Encoder::Encoder(int channels, int bitrate, Mode mode)
+    : channels_(channels),
+      bitrate_(bitrate),
+      mode_(mode),
+      silkKHz_(mode == Mode::SILK && bitrate < kSilkWideband ? 8 : 16) {}
 
 base::Err Encoder::SetPacketMS(int ms) {
   struct Lengths {
@@ -66,12 +74,12 @@ void Encoder::setup() {
     if (rate - rate / 12 <= 17614) stream_ = 1;
   }
   if (mode_ != Mode::CELT)
-    silk_ = std::make_unique<silkEncoder>(stream_, bytes_, kSilkKHz, packetMS_);
+    silk_ = std::make_unique<silkEncoder>(stream_, bytes_, silkKHz_, packetMS_);
   if (mode_ != Mode::SILK) celt_.emplace(stream_);
   if (mode_ == Mode::hybrid) {
     celt_->start = 17;
     celt_->end = bitrate_ < kHybridFullband ? 19 : celtBands;
-    celtPending_.assign(size_t((silkDelay(kSilkKHz) - kCeltDelay) * stream_), 0);
+    celtPending_.assign(size_t((silkDelay(silkKHz_) - kCeltDelay) * stream_), 0);
   }
   SetVBR(vbr_);
 }
@@ -81,12 +89,12 @@ void Encoder::SetVBR(bool on) {
   if (mode_ == Mode::CELT) celt_->vbrRate = on ? (bitrate_ * packetMS_ * 48 + 3000) / 6000 : 0;
 }
 
-int Encoder::Delay() const { return mode_ == Mode::CELT ? kCeltDelay : silkDelay(kSilkKHz); }
+int Encoder::Delay() const { return mode_ == Mode::CELT ? kCeltDelay : silkDelay(silkKHz_); }
 
 uint8_t Encoder::toc() const {
   int config;
   if (mode_ == Mode::SILK)
-    config = 8 + (packetMS_ == 10 ? 0 : packetMS_ / 20);
+    config = silkKHz_ - 8 + (packetMS_ == 10 ? 0 : packetMS_ / 20);
   else if (mode_ == Mode::hybrid)
     config = 12 + 2 * (celt_->end == celtBands) + (packetMS_ == 20);
   else

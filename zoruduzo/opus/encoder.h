@@ -36,8 +36,7 @@ class Encoder {
  private:
   friend base::Result<std::unique_ptr<Encoder>> newEncoder(int channels, int64_t bitrate,
                                                            Mode mode);
-  Encoder(int channels, int bitrate, Mode mode)
-      : channels_(channels), bitrate_(bitrate), mode_(mode) {}
+  Encoder(int channels, int bitrate, Mode mode);
 
   void setup();
   uint8_t toc() const;
@@ -47,6 +46,7 @@ class Encoder {
 
   const int channels_, bitrate_;
   const Mode mode_;
+  const int silkKHz_;  // the rate inside SILK
   int packetMS_ = 0;
   int stream_ = 0;  // channels that are coded
   int bytes_ = 0;   // of a packet behind its first one

@@ -72,7 +72,6 @@ class Trials {
     return ec_.tell();
   }
   int writeNothing();
-  void lockGains(bool first);
   void setGains();
 
   silkChanEnc& s_;
@@ -89,10 +88,6 @@ class Trials {
   bool replaced_ = false;
 
   int32_t factor_ = 256;  // of the gains, Q8
-  // Subframes that more gain did not make cheaper keep the factor that did best.
-  bool locked_[4] = {};
-  int bestSum_[4] = {};
-  int32_t bestFactor_[4] = {};
 };
 
 int Trials::writeNothing() {
@@ -104,23 +99,10 @@ int Trials::writeNothing() {
   return write();
 }
 
-void Trials::lockGains(bool first) {
-  for (int k = 0; k < s_.nbSubfr; k++) {
-    int sum = 0;
-    for (int i = 0; i < s_.subfrLen; i++) sum += std::abs(pulses_[k * s_.subfrLen + i]);
-    if (first || (sum < bestSum_[k] && !locked_[k])) {
-      bestSum_[k] = sum;
-      bestFactor_[k] = factor_;
-    } else {
-      locked_[k] = true;
-    }
-  }
-}
-
 void Trials::setGains() {
   int32_t gQ16[4];
   for (int k = 0; k < s_.nbSubfr; k++)
-    gQ16[k] = lshiftSat32(smulwb(ctl_.gainsUnqQ16[k], locked_[k] ? bestFactor_[k] : factor_), 8);
+    gQ16[k] = lshiftSat32(smulwb(ctl_.gainsUnqQ16[k], factor_), 8);
   s_.lastGainIndex = ctl_.lastGainIndexPrev;
   gainsQuant(ctl_.ix.gains, gQ16, s_.lastGainIndex, cond_ == codeConditionally, s_.nbSubfr);
   for (int k = 0; k < s_.nbSubfr; k++) ctl_.gains[k] = gQ16[k] / 65536.0;
@@ -182,7 +164,6 @@ void Trials::run(int maxBits, bool exact) {
       lower = {true, id, bits, factor_};
     }
 
-    if (!lower.found && bits > maxBits) lockGains(trial == 0);
     if (lower.found && upper.found) {
       const int32_t range = upper.factor - lower.factor, quarter = range >> 2;
       factor_ = lower.factor + (maxBits - lower.bits) * range / (upper.bits - lower.bits);
@@ -191,7 +172,9 @@ void Trials::run(int maxBits, bool exact) {
       else if (factor_ < upper.factor - quarter)
         factor_ = upper.factor - quarter;
     } else if (bits > maxBits) {
-      factor_ = std::min(factor_ * 3 / 2, 1024);
+      // A frame with too much gain is noisy, but one without pulses is silent, and the next one has
+      // nothing to go on from. So the last trial goes further than all others.
+      factor_ = trial + 1 == lastTrial ? 2048 : std::min(factor_ * 3 / 2, 1024);
     } else {
       factor_ = std::max(factor_ * 4 / 5, 64);
     }

@@ -183,6 +183,28 @@ TEST(SilkEncoder, SpeechIsClearAndKeepsItsRate) {
   }
 }
 
+// A frame that doesn't fit has no sound, and then the next one has no past to go on from.
+TEST(SilkEncoder, HeldTonesGoOn) {
+  for (double hertz : {180, 250, 523, 697, 1000}) {
+    silkEncoder encoder(1, 39, 16, 20);
+    silkDecoder decoder(48000);
+    const Sound sound = tone(hertz, 0.3);
+    std::vector<float> pcm(960);
+    std::vector<int16_t> out(960);
+    int silent = 0;
+    for (int packet = 0; packet < 50; packet++) {
+      for (int i = 0; i < 960; i++) pcm[size_t(i)] = sound(960 * packet + i);
+      const std::vector<uint8_t> body = encoder.encodePacket(pcm);
+      ecDec dec(body);
+      ASSERT_TRUE(decoder.decode(&dec, {16000, 20, 1}, 1, true, out));
+      double level = 0;
+      for (int16_t v : out) level = std::max(level, std::abs(v / 32768.0));
+      silent += level < 0.15;
+    }
+    EXPECT_LE(silent, 3) << hertz << " Hz";
+  }
+}
+
 // The quantiser, the encoder's mirror and a decoder have the same sound, whether a frame has
 // enough bits, few, or none at all.
 TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
