@@ -54,6 +54,13 @@ void update(const Context& c, uint8_t* to, Bytes from) {
   must(EVP_CipherUpdate(c.get(), to, &n, from.data(), int(from.size())));
 }
 
+// The library's ChaCha20 works on a copy of the key on the stack, and leaves it there. To be
+// called from no deeper than the library was.
+[[gnu::noinline]] void wipestack() {
+  uint8_t used[2048];
+  OPENSSL_cleanse(used, sizeof used);
+}
+
 // ---- Block ciphers and streams ----
 
 class AES : public BlockCipher {
@@ -132,13 +139,16 @@ class Sealed : public AEAD {
     int n;
     must(EVP_CipherFinal_ex(c_.get(), message.last(kTag).data(), &n));
     must(EVP_CIPHER_CTX_ctrl(c_.get(), EVP_CTRL_AEAD_GET_TAG, kTag, message.last(kTag).data()));
+    wipestack();
   }
   bool open(const Nonce& nonce, Bytes said, Buffer message) override {
     run(nonce, said, message, false);
     must(EVP_CIPHER_CTX_ctrl(c_.get(), EVP_CTRL_AEAD_SET_TAG, kTag, message.last(kTag).data()));
     uint8_t nothing[kTag];
     int n;
-    return EVP_CipherFinal_ex(c_.get(), nothing, &n) == 1;
+    const bool sound = EVP_CipherFinal_ex(c_.get(), nothing, &n) == 1;
+    wipestack();
+    return sound;
   }
 
  private:
@@ -166,15 +176,17 @@ class Draft : public AEAD {
     Buffer text = message.first(message.size() - kTag);
     mix(text);
     tag(said, text, message.last(kTag).data());
+    wipestack();
   }
   bool open(const Nonce& nonce, Bytes said, Buffer message) override {
     begin(nonce);
     Buffer text = message.first(message.size() - kTag);
     uint8_t right[kTag];
     tag(said, text, right);
-    if (CRYPTO_memcmp(right, message.last(kTag).data(), kTag) != 0) return false;
-    mix(text);
-    return true;
+    const bool sound = CRYPTO_memcmp(right, message.last(kTag).data(), kTag) == 0;
+    if (sound) mix(text);
+    wipestack();
+    return sound;
   }
 
  private:

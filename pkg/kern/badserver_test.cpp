@@ -70,6 +70,30 @@ TEST_F(Badserver, ASilentOneGetsFewFlushes) {
   EXPECT_NE(reader->result(), "0");
 }
 
+// It answers what nobody has asked, faster than we tell the user so: there is no wait that a
+// note could end.
+TEST_F(Badserver, AFloodHoldsNobody) {
+  Screenputs = [](std::string_view) {
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  };
+  mount();
+  auto reader = reading();
+  next();
+  Data flood;
+  for (int i = 0; i < 4000; i++) flood = std::move(flood) + message(107, 999, text("x"));
+  std::atomic<bool> stop = false;
+  Process server([&] {
+    while (!stop) Quietly([&] { send(flood); });
+  });
+  server.reachwait();
+  reader->proc().Deadline = std::chrono::steady_clock::now();
+  Procinterrupt(reader->proc());
+  EXPECT_EQ(reader->result(), Eintr);
+  stop = true;
+  server.interrupt();
+  Screenputs = nullptr;
+}
+
 // When its deadline has come, a process leaves, and leaves the closing of its files to
 // the server. Their numbers and tags are not used again before that has answered.
 TEST_F(Badserver, NobodyWaitsBeyondTheDeadline) {

@@ -108,8 +108,8 @@ static ChanRef devicesopen(ChanRef c, int omode) {
 
   auto fs = devicefs();
   if (!fs) Error(Enonexist);
-  auto handle =
-      Hostcall([fs = std::move(fs), name = file.Name, mode] { return fs->Open(name, mode); });
+  auto handle = Hostcall(
+      [fs = std::move(fs), name = file.Name, mode] { return fs->Open(name, mode); }, usercalls);
   if (!handle) Error(handle.err().text());
   c->Aux = *handle;
   return Opened(std::move(c), omode);
@@ -127,11 +127,12 @@ static int64_t devicesread(Chan& c, Buffer buf, int64_t offset) {
     Deviceresult result;
   };
   const size_t most = std::min(buf.size(), kMost);
-  Got got = Hostcall([handle = handleof(c), most, offset] {
+  auto read = [handle = handleof(c), most, offset] {
     Got g{.data = std::vector<uint8_t>(most)};
     g.result = handle->Read(g.data, offset);
     return g;
-  });
+  };
+  const Got got = Hostcall(std::move(read), usercalls);
   const Deviceresult& r = got.result;
   if (r.Error && r.Count == 0) Error(r.Error.text());
   std::copy_n(got.data.begin(), r.Count, buf.begin());
@@ -141,10 +142,10 @@ static int64_t devicesread(Chan& c, Buffer buf, int64_t offset) {
 static int64_t deviceswrite(Chan& c, Bytes data, int64_t offset) {
   if (Isdir(c)) Error(Eisdir);
   data = data.first(std::min(data.size(), kMost));
-  const Deviceresult r =
-      Hostcall([handle = handleof(c), copy = std::vector(data.begin(), data.end()), offset] {
-        return handle->Write(copy, offset);
-      });
+  auto write = [handle = handleof(c), copy = std::vector(data.begin(), data.end()), offset] {
+    return handle->Write(copy, offset);
+  };
+  const Deviceresult r = Hostcall(std::move(write), usercalls);
   if (r.Error) Error(r.Error.text());
   return r.Count;
 }

@@ -126,7 +126,13 @@ TEST_F(Services, LetGoOfAProcessThatIsNoted) {
   }
   EXPECT_EQ(error, "resource temporarily unavailable");
   patience.set();
-  while (hostcalls) std::this_thread::yield();
+  while (hostcalls + usercalls) std::this_thread::yield();
+
+  // Those that wait for a user keep nobody from what the host answers at once.
+  usercalls = kMosthostcalls;
+  EXPECT_EQ(refused("#N/camera", OREAD), "resource temporarily unavailable");
+  EXPECT_EQ(list("#N"), "slow camera");
+  usercalls = 0;
 }
 
 TEST_F(Services, KeepTheirIdentity) {

@@ -369,8 +369,14 @@ static int64_t tlswrite(Chan& c, Bytes data, int64_t) {
     control(tr, message.F);
   } else {
     const bool hand = type == tlsQhand;
-    tlsrecwrite(tr, hand ? RHandshake : RApplication, data);
-    (hand ? tr.handout : tr.dataout) += std::ssize(data);
+    std::atomic<int64_t>& sent = hand ? tr.handout : tr.dataout;
+    try {
+      tlsrecwrite(tr, hand ? RHandshake : RApplication, data);
+    } catch (const Ktaken& e) {
+      sent += e.Taken;
+      throw;
+    }
+    sent += std::ssize(data);
   }
   return std::ssize(data);
 }

@@ -345,7 +345,8 @@ static void tlsrecread1(TlsRec& tr) {
   std::ranges::copy(need(RecHdrLen), header.begin());
   int type = header[0], version = base::be<uint16_t>(&header[1]);
   int64_t length = base::be<uint16_t>(&header[3]);
-  if (tr.handin == 0 && type & 0x80) {
+  const bool oldest = tr.handin == 0 && type & 0x80;
+  if (oldest) {
     // The first message may be one that all old servers understand.
     length = (base::be<uint16_t>(&header[0]) & 0x7FFF) - 3;
     type = header[2];
@@ -370,16 +371,16 @@ static void tlsrecread1(TlsRec& tr) {
   trace(tr, "consumed {} header\n", RecHdrLen);
   trace(tr, "consumed unprocessed {}\n", length);
   unprotect(tr, *b);
+  if (oldest) {
+    const uint32_t size = uint32_t(b->length()) + 3;
+    b = Padblock(std::move(b), 8);
+    const uint8_t front[] = {
+        RHandshake,    HSSL2ClientHello, uint8_t(size >> 16),   uint8_t(size >> 8),
+        uint8_t(size), SSL2ClientHello,  uint8_t(version >> 8), uint8_t(version)};
+    std::ranges::copy(front, b->data().begin());
+    return handshake(tr, std::move(b));
+  }
   switch (type) {
-    case SSL2ClientHello: {
-      const uint32_t size = uint32_t(b->length()) + 3;
-      b = Padblock(std::move(b), 8);
-      const uint8_t front[] = {
-          RHandshake,    HSSL2ClientHello, uint8_t(size >> 16),   uint8_t(size >> 8),
-          uint8_t(size), SSL2ClientHello,  uint8_t(version >> 8), uint8_t(version)};
-      std::ranges::copy(front, b->data().begin());
-      return handshake(tr, std::move(b));
-    }
     case RChangeCipherSpec:
       return changecipher(tr, b->data());
     case RAlert:

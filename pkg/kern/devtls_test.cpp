@@ -226,6 +226,7 @@ TEST_F(Devtls, TellsThePeerWhatIsWrong) {
     std::string error, err;
   } cases[] = {
       {record(99, 0x303, "x"), 47, "invalid record message 0x63", "illegal parameter"},
+      {record(1, 0x303, "x"), 47, "invalid record message 0x1", "illegal parameter"},
       {record(22, 0x404, "x"), 70,
        "devtls expected ver=303/set, saw (len=1) type=16 ver=404 '\x16\x04\x04'",
        "protocol version not supported"},
@@ -437,6 +438,8 @@ TEST_P(Notes, CutNoRecordThatIsWritten) {
   EXPECT_GT(before, 0u);
   if (GetParam() == "Pipe") {
     EXPECT_EQ(before, text.size());  // a pipe takes all of it
+    // Counted with the next one, or without it yet.
+    EXPECT_NE(tls.text("stats").find("DataOut: 20000"), std::string::npos);
   }
 }
 

@@ -354,8 +354,11 @@ static void await(Mnt& m, const Mntrpc& r) {
     }
     Sleep(up->Sleep, [&] { return r.Done || !m.Rip || m.Rip == up; });
   }
-  while (!r.Done)
+  while (!r.Done) {
     if (BlockRef reply = mntrpcread(m)) mountmux(m, std::move(reply));
+    // A server that never stops talking leaves no wait that a note could end.
+    if (!r.Done && takenote(*up)) Error(Eintr);
+  }
 }
 
 // ---- Exchanges ----

@@ -97,7 +97,15 @@ int Pprinttext(std::string_view text) {
   if (!c) return 0;
   std::string line = fmt::format("{} {}: {}", up->Text, up->Pid, text).substr(0, kProcLine);
   Bytes data = base::bytesof(line);
-  if (!Quietly([&] { Device(*c).Write(*c, data, c->Offset); })) return 0;
+  auto write = [&] {
+    try {
+      Device(*c).Write(*c, data, c->Offset);
+    } catch (const Kerror& e) {
+      if (e.Text == Eintr) Procinterrupt(*up);  // the note is for the caller's next wait
+      throw;
+    }
+  };
+  if (!Quietly(write)) return 0;
   c->Offset += line.size();
   return line.size();
 }
