@@ -704,11 +704,9 @@ void Player::initS(HostChn& c) {
     return;
   }
   if (c.special == 0xC) c.flags |= HostChn::TickEffectWhileOn;
+  if (c.special == 3 && x < 4) c.vibratoWaveform = x;  // for a vibrato of the volume column too
   initNoCommand(c);
   switch (c.special) {
-    case 3:
-      if (x < 4) c.vibratoWaveform = x;
-      return;
     case 4:
       if (x < 4) c.tremoloWaveform = x;
       return;

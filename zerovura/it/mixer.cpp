@@ -308,17 +308,17 @@ void HqDriver::play(SlaveChn& v) {
 
   std::span<float> out = buf_;
   while (!out.empty()) {
-    if (v.loopDirection && v.samplingPosition == begin) {
+    if (v.backward() && v.samplingPosition == begin) {
       v.loopDirection = false;
       hq.frac = -hq.frac;
     }
     run.pos = v.samplingPosition;
     run.frac = hq.frac;
-    run.step = v.loopDirection ? -hq.step : hq.step;
+    run.step = v.backward() ? -hq.step : hq.step;
 
     // Up to where it would leave the loop.
-    const int64_t way = v.loopDirection ? (run.pos - begin) * kOne + run.frac - kOne
-                                        : (v.loopEnd - run.pos) * kOne - run.frac - 1;
+    const int64_t way = v.backward() ? (run.pos - begin) * kOne + run.frac - kOne
+                                     : (v.loopEnd - run.pos) * kOne - run.frac - 1;
     const int64_t n = std::clamp<int64_t>(way < 0 ? 1 : way / hq.step + 1, 1, out.size() / 2);
     std::span<float> chunk = out.first(2 * n);
     out = out.subspan(2 * n);
@@ -333,7 +333,7 @@ void HqDriver::play(SlaveChn& v) {
       constexpr int kServed = 4;
       int16_t window[2][kServed + kTaps - 1];
       if (run.pos < first || run.pos >= last) {
-        source.begin = v.loopDirection ? run.pos - kServed + 1 : run.pos;
+        source.begin = v.backward() ? run.pos - kServed + 1 : run.pos;
         source.end = source.begin + kServed;
         source.origin = source.begin - kBefore;
         for (int side = 0; side <= stereo; side++)
@@ -362,7 +362,7 @@ void HqDriver::play(SlaveChn& v) {
 
 // Moves on without sound.
 void HqDriver::skip(SlaveChn& v) {
-  const int64_t way = v.hq.step * int64_t(buf_.size() / 2) * (v.loopDirection ? -1 : 1);
+  const int64_t way = v.hq.step * int64_t(buf_.size() / 2) * (v.backward() ? -1 : 1);
   const int64_t next = v.hq.frac + way;
   const int64_t pos = v.samplingPosition + (next >> 32);
   v.hq.frac = uint32_t(next);

@@ -66,13 +66,15 @@ struct SlaveChn {
   }
   void restart() {
     samplingPosition = 0;
+    loopDirection = false;
     hq.frac = 0;
     hq.hasLooped = false;
   }
+  bool backward() const { return loopDirection && loopMode == PingPong; }
 
   uint16_t flags = NoteStop;
   uint8_t loopMode = NoLoop;
-  bool loopDirection = false;               // backward
+  bool loopDirection = false;               // backward, in a ping-pong loop
   int32_t frequency = 0, frequencySet = 0;  // Hz: of this tick, and what it comes back to
   uint8_t autoVibratoPos = 0;
   uint16_t autoVibratoDepth = 0;            // 256 for 1

@@ -322,6 +322,27 @@ TEST(ITPlayer, ReleasesSustainedLoops) {
   EXPECT_EQ(std::tuple(v.loopMode, v.loopBegin, v.loopEnd), std::tuple(SlaveChn::PingPong, 0, 32));
 }
 
+TEST(ITPlayer, LeavesPingPongLoopsForward) {
+  // Whatever way a voice was going: released, it plays to its end; and again, from its start.
+  for (int row = 1; row < 12; row++) {
+    Song song{.cells = {with(""), {row, kOff}},
+              .samples = {{.flags = 0xA1, .length = 3200, .susEnd = 1600}},
+              .sound = Bytes(3200, 100),
+              .speed = 1,
+              .c5Speed = 100'000};
+    Playing released(song);
+    released.tick(row + 4);
+    EXPECT_EQ(released.voices(), 0) << row;
+
+    song.cells[1] = only(row, "Q01");
+    song.samples = {{.flags = 0x51, .length = 3200, .begin = 1600, .end = 3200}};
+    song.c5Speed = 50'000;
+    Playing again(song);
+    again.tick(row + 1);
+    EXPECT_NEAR(again.player.hc[0].slave->samplingPosition, 1000, 1) << row;
+  }
+}
+
 TEST(ITPlayer, ControlsFilters) {
   const struct {
     std::string cmd;

@@ -373,7 +373,7 @@ void Player::docmd1() {
         c.a0volcut = 3;
       } else if (--c.a0volcut == 0) {
         c.mEnd = 0;
-        c.mPos = 0xFFFFFFFF;
+        c.mPos = 0xFFFF;
         c.achannelused = 0;
         continue;
       }

@@ -41,7 +41,6 @@ Chip::Chip(Model model, double clock)
 }
 
 void Chip::write(int reg, uint8_t v) {
-  const bool quick = owed_ > 0;
   catchUp();
   last_ = v;
   if (reg < 21) {
@@ -60,7 +59,6 @@ void Chip::write(int reg, uint8_t v) {
         voice.pw = (voice.pw & 0xFF) | (v & 15) << 8;
         return;
       case 4: {
-        if (quick) waveforms();  // a voice that loses its waveform keeps the last one
         const uint8_t before = std::exchange(voice.ctrl, v);
         if (v & kTest) {
           voice.acc = 0;
@@ -103,14 +101,12 @@ void Chip::write(int reg, uint8_t v) {
 }
 
 uint8_t Chip::read(int reg) {
-  const bool quick = owed_ > 0;
   catchUp();
   switch (reg) {
     case 25:
     case 26:
       return 0xFF;  // no paddles
     case 27:
-      if (quick) waveforms();
       return uint8_t(v_[2].out >> 4);
     case 28:
       return uint8_t(v_[2].env);
@@ -119,13 +115,15 @@ uint8_t Chip::read(int reg) {
   }
 }
 
+// A voice that loses its waveform keeps the last one, so that is brought up to date too.
 void Chip::catchUp() {
-  if (owed_ > 0) skip(std::exchange(owed_, 0));
+  if (!owed_) return;
+  skip(std::exchange(owed_, 0));
+  waveforms();
 }
 
 void Chip::settle() {
   catchUp();
-  waveforms();
   lp_ = bp_ = 0;
 }
 

@@ -143,8 +143,8 @@ TEST(Chip, SkipsExactly) {
       const int cycles = int(random() % (random() % 2 ? 100 : 50'000));
       for (int i = 0; i < cycles; i++) slow.clock();
       quick.owe(cycles);
-      ASSERT_EQ(slow.read(27), quick.read(27)) << round;
       ASSERT_EQ(slow.read(28), quick.read(28)) << round;
+      ASSERT_EQ(slow.read(27), quick.read(27)) << round << ": after another read";
     }
   }
 }

@@ -127,14 +127,15 @@ void Player::fixaEnvelopeVibrato(Channel& c) {
     }
   }
 
-  if (in.volume.on()) {
+  if (c.mute) {
+    c.finalVol = 0;
+  } else if (in.volume.on()) {
     const int v = c.volume.tick(in.volume, c.envSustainActive) >> 8;
     c.finalVol = uint16_t((v * c.outVol * c.fadeOutAmp >> 18) * s_.globVol >> 7);
     c.status |= kVolume;
   } else {
     c.finalVol = uint16_t((c.outVol * 16 * c.fadeOutAmp >> 16) * s_.globVol >> 7);
   }
-  if (c.mute) c.finalVol = 0;
 
   c.finalPan = c.outPan;
   if (in.panning.on()) {

@@ -91,7 +91,7 @@ void Voice::mix(std::span<int32_t> stereo) {
   if (!(lVol1 | rVol1 | lVol2 | rVol2)) return skip(frames);
 
   int32_t* out = stereo.data();
-  uint32_t fraction = sPosDec | kStart;
+  sPosDec |= kStart;
   while (frames > 0 && !(sType & kStopped)) {
     int64_t n = chunk(frames);
     const bool ramp = volIPLen;
@@ -99,13 +99,12 @@ void Voice::mix(std::span<int32_t> stereo) {
       n = std::min<int64_t>(n, volIPLen);
       volIPLen -= int32_t(n);
     }
-    sPosDec = fraction;
-    fraction = render(out, n, fraction, ramp);
+    sPosDec = render(out, n, sPosDec, ramp);
     wrap();
     out += 2 * n;
     frames -= n;
   }
-  sPosDec = fraction & 0xFFFF0000;
+  sPosDec &= 0xFFFF0000;
 }
 
 // A voice that is not heard goes on, to be in the right place later.

@@ -26,6 +26,7 @@ struct Song {
   std::function<void(FileWriter&, size_t)> instrument;  // changes its header
   Bytes wave = music::SineWave();
   int claimed = 0;  // the sample's length, where it is not the true one
+  int loop = 0;     // how much of the sample repeats, where that is not all
 
   void writeInstrument(FileWriter& file) const {
     const size_t at = file.position();
@@ -33,7 +34,7 @@ struct Song {
     if (instrument) instrument(file, at);
     file.at(at + 263);
     const int size = claimed ? claimed : int(wave.size());
-    file.le<uint32_t>(size).le<uint32_t>(0).le<uint32_t>(wave.size());
+    file.le<uint32_t>(size).le<uint32_t>(0).le<uint32_t>(loop ? loop : wave.size());
     file.u8(64, 0, typ, pan, relative, 0).text("wave", 22);
   }
   void writePatterns(FileWriter& file) const {
@@ -101,6 +102,20 @@ TEST(XM, PlaysATone) {
     EXPECT_NEAR(sound.pitch(0), c.pitch, 0.3) << &c - cases;
     EXPECT_NEAR(sound.level(0), c.left, 0.15) << &c - cases;
     EXPECT_NEAR(sound.level(1), c.right, 0.15) << &c - cases;
+  }
+}
+
+TEST(XM, StaysInItsLoops) {
+  // What lies behind them is not heard.
+  for (int typ : {1, 2}) {
+    std::vector<float> heard[2];
+    for (uint8_t behind : {0x7F, 0x80}) {
+      Song song{.cells = {{0, 0, kC4}}, .typ = typ, .loop = 32};
+      song.wave.resize(32);
+      song.wave.resize(100, behind);
+      heard[behind >> 7] = music::Play(song.open(), 1).sides[0];
+    }
+    EXPECT_EQ(heard[0], heard[1]) << typ;
   }
 }
 
