@@ -22,6 +22,10 @@ namespace {
 
 using base::errorf;
 
+// Of a unit. Silent frames take so few bits that a unit may have minutes of them; one that has
+// more is made to fill the memory.
+constexpr size_t kMostSamples = 1 << 25;
+
 std::vector<int> bandEdges(int64_t rate, int M) {
   std::vector<int> edges = {0};
   for (int64_t freq : proCriticalFreq) {
@@ -113,9 +117,10 @@ Err ProDecoder::decodeUnit(Unit u, std::vector<float>& pcm) {
   lastSeq_ = seq;
   if (Err err = carried(u, br, before, pcm)) return err;
 
-  // Silent frames take so few bits that a unit may have minutes of them: then the room that
-  // a growing vector keeps would be the greater part.
-  pcm.reserve(pcm.size() + framesIn(br) * size_t(s_->N * s_->nc));
+  // The room that a growing vector keeps could be the greater part.
+  const size_t samples = framesIn(br) * size_t(s_->N * s_->nc);
+  if (samples > kMostSamples) return errDamaged;
+  pcm.reserve(pcm.size() + samples);
   while (!ended_ && br.left() > 0) {
     const size_t pos = br.position();
     const int64_t length = br.peek(s_->log2fs);

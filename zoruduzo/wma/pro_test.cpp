@@ -208,17 +208,23 @@ TEST(Pro, TakesDamagedUnits) {
   }
 }
 
-// Silence takes so few bits that a unit may have minutes of it. They take no more room than needed.
+// Silence takes so few bits that a unit may have minutes of it. They take no more room than
+// needed, and hours of it are refused.
 TEST(Pro, LongSilenceTakesLittleRoom) {
   const ProFile file({.align = 3});
-  base::HighBitWriter unit = bits("0000 00 00000");
-  for (int i = 0; i < 150; i++) {
-    unit.put(16, 5);
-    unit.put(0b00'00'010'00'00, 11);
-  }
+  auto silence = [](int frames) {
+    base::HighBitWriter unit = bits("0000 00 00000");
+    for (int i = 0; i < frames; i++) {
+      unit.put(16, 5);
+      unit.put(0b00'00'010'00'00, 11);
+    }
+    return unit.take();
+  };
   const auto decoder = std::move(*newUnitDecoder(file.wf));
   std::vector<float> samples;
-  ASSERT_FALSE(decoder->decodeUnit(unit.take(), samples));
+  EXPECT_TRUE(is(decoder->decodeUnit(silence(100000), samples), errDamaged));
+  EXPECT_EQ(samples.capacity(), 0);
+  ASSERT_FALSE(decoder->decodeUnit(silence(150), samples));
   decoder->finish(samples);
   EXPECT_EQ(samples.size(), 149 * 2048 * 2);
   EXPECT_LE(samples.capacity(), 150 * 2048 * 2);

@@ -132,7 +132,8 @@ class Decoder : public UnitDecoder {
   uint32_t noiseRNG_ = 0;
   bool reset_ = true;  // the next block tells all three sizes
   int prevIdx_ = 0, curIdx_ = 0, nextIdx_ = 0;
-  SavedBits saved_;  // the beginning of a frame
+  SavedBits saved_;     // the beginning of a frame,
+  size_t savedAt_ = 0;  // from this bit on
   bool counting_ = false;
 };
 

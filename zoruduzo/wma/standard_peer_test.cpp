@@ -36,7 +36,7 @@ struct Both {
 
 TEST_F(WmaPeer, RandomStreams) {
   const struct {
-    int version, rate, channels, bitrate, flags;
+    int version, rate, channels, bitrate, flags, units = 8;
   } cases[] = {
       {2, 44100, 2, 128000, kBands},
       {2, 44100, 2, 128000, kBands | kReservoir},
@@ -48,6 +48,7 @@ TEST_F(WmaPeer, RandomStreams) {
       {2, 44100, 2, 128000, kReservoir | kVariable | kMostSizes},
       {1, 44100, 2, 128000, kBands},
       {1, 22050, 1, 64000, kBands | kReservoir},
+      {1, 44100, 2, 128000, kBands | kReservoir, 60},
   };
   int n = 0;
   for (auto& c : cases) {
@@ -55,7 +56,7 @@ TEST_F(WmaPeer, RandomStreams) {
     StandardWriter writer(wf, ++n);
     // In version 1 ffmpeg takes the envelope three lines too low.
     writer.even = c.version == 1;
-    const Both both(wf, asfFile(wf, writer.units(8)));
+    const Both both(wf, asfFile(wf, writer.units(c.units)));
     double loudest = 0;
     for (size_t i = 0; i < both.ours.size(); i++) {
       loudest = std::max<double>(loudest, std::abs(both.ours[i]));

@@ -51,11 +51,13 @@ class StandardWriter {
       }
       // A unit first completes the frame of the last one. Its own frames fill it, and the
       // last of them goes on in the next unit.
-      const size_t space = size_ * 8 - size_t(s_->byteOffBit) - 11, rest = begun_.count;
+      const size_t head = size_t(s_->byteOffBit) + 11, space = size_ * 8 - head;
+      const size_t rest = begun_.count;
       SavedBits body = std::move(begun_);
       int frames = 1;
       while (body.count <= space) {
         base::HighBitWriter frame;
+        at_ = head + body.count;
         write(frame);
         const size_t bits = frame.position();
         body.append(frame.bytes(), 0, bits);
@@ -159,7 +161,7 @@ class StandardWriter {
     for (int c = 0; c < nc && fresh; c++) current_[c] = coded[c];
     for (int c = 0; c < nc; c++) {
       if (coded[c]) lines(w, ms && c == 1, counts[c], gain);
-      if (s_->version == 1 && nc == 2) w.align();
+      if (s_->version == 1 && nc == 2) w.put(0, -(at_ + w.position()) % 8);
     }
   }
 
@@ -211,6 +213,7 @@ class StandardWriter {
   int before_ = 0;
   bool reset_ = true, current_[2] = {};
   SavedBits begun_;
+  size_t at_ = 0;  // bit of the unit where the frame begins
 };
 
 }  // namespace zoruduzo::wma

@@ -95,13 +95,16 @@ Err Decoder::decodeUnit(Unit u, std::vector<float>& pcm) {
   if (saved_.count > 0) {
     saved_.append(u, header, rest);
     Reader joined(saved_.bytes);
+    joined.skip(savedAt_);
     if (Err err = decodeFrame(joined, pcm)) return err;
   }
   br.skip(rest);
   reset_ = true;
   for (int i = 1; i < frames; i++)
     if (Err err = decodeFrame(br, pcm)) return err;
-  saved_ = shiftBits(u, br.position());
+  // From a whole byte on, because version 1 goes on at whole bytes of the unit.
+  savedAt_ = br.position() % 8;
+  saved_ = shiftBits(u, br.position() - savedAt_);
   return {};
 }
 

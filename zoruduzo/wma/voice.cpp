@@ -171,8 +171,6 @@ Err Decoder::decodeUnit(Unit u, std::vector<float>& pcm) {
   if (cache_) {
     SavedBits all = *std::exchange(cache_, {});
     all.append(u, br.position(), spill);
-    const size_t end = all.count;
-    all.bytes.resize((end + 7) / 8);
     Reader rest(all.bytes);
     whole(rest);
     if (err) return err;
