@@ -25,6 +25,8 @@ using base::errorf;
 // Of a unit. Silent frames take so few bits that a unit may have minutes of them; one that has
 // more is made to fill the memory.
 constexpr size_t kMostSamples = 1 << 25;
+// Damage may look like a channel transform; a stream that has one has it in many frames.
+constexpr int kMostTransforms = 5;
 
 std::vector<int> bandEdges(int64_t rate, int M) {
   std::vector<int> edges = {0};
@@ -183,7 +185,10 @@ void ProDecoder::finish(std::vector<float>& pcm) {
 Err ProDecoder::frame(Reader& br, std::vector<float>& pcm) {
   const size_t start = br.position(), length = br.bits(s_->log2fs);
   ProFrame frame(*s_);
-  if (Err err = frame.read(br)) return err;
+  if (Err err = frame.read(br)) {
+    if (is(err, errProTransform) && ++transforms_ < kMostTransforms) return errDamaged;
+    return err;
+  }
   if (br.truncated() || br.position() - start + 2 != length) return errDamaged;
 
   for (int c = 0; c < s_->nc; c++)

@@ -163,10 +163,11 @@ class ProDecoder : public UnitDecoder {
 
   std::shared_ptr<const ProSetup> s_;
   std::vector<Channel> ch_;
-  int64_t time_ = 0;  // where the next frame begins
-  int64_t skip_;      // samples to drop at the beginning of the stream
-  SavedBits saved_;   // the beginning of a frame
-  int lastSeq_ = -1;  // of the last unit
+  int64_t time_ = 0;    // where the next frame begins
+  int64_t skip_;        // samples to drop at the beginning of the stream
+  SavedBits saved_;     // the beginning of a frame
+  int lastSeq_ = -1;    // of the last unit
+  int transforms_ = 0;  // frames that seem to have one
   bool ended_ = false;
   bool counting_ = false;
 };

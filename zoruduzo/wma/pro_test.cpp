@@ -118,6 +118,7 @@ TEST(Pro, DamagedFramesCostOnlyThemselves) {
             }},
            {"subframes of no channel", [](ProFile& file) { file.add(bits("0 00 0 00 0 0000")); }},
            {"a forbidden bit", [](ProFile& file) { file.add(bits("1 0 0 0 0 1 0000")); }},
+           {"what looks like a transform", [](ProFile& file) { file.add(bits("1 0 0 0 0 0 1")); }},
        }) {
     ProFile whole(options), damaged(options);
     whole.frames(10);
@@ -140,9 +141,10 @@ TEST(Pro, TellsWhatItDoesNotRead) {
   init();
   for (const char* frame : {"00 00 1", "00 00 0 11"}) {
     ProFile file({.align = 300});
-    file.frames(10);
-    file.add(bits(frame));
-    file.frames(10);
+    for (int i = 0; i < 5; i++) {
+      file.frames(10);
+      file.add(bits(frame));
+    }
     auto stream = Open("wma", file.file());
     ASSERT_FALSE(stream);
     EXPECT_EQ(stream.err().text(),
