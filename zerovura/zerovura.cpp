@@ -1,5 +1,5 @@
-// Each player's folder has an init() that registers what it plays. A new one is one line here
-// and one in CMakeLists.txt.
+// Each player's folder has an init() that registers what it plays. A new one is a line here
+// and two words in CMakeLists.txt.
 
 #include "zerovura/zerovura.h"
 

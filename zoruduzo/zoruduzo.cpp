@@ -1,5 +1,5 @@
-// Each format's folder has an init() that registers it. A new format is one line here and
-// one in CMakeLists.txt.
+// Each format's folder has an init() that registers it. A new format is a line here and
+// a word in CMakeLists.txt.
 
 #include "zoruduzo/zoruduzo.h"
 
@@ -24,13 +24,13 @@
   each(external)
 // clang-format on
 
-#define DECLARE(format)        \
-  namespace zoruduzo::format { \
+#define DECLARE(folder)        \
+  namespace zoruduzo::folder { \
   void init();                 \
   }
 FORMATS(DECLARE)
 
 void zoruduzo::init() {
-#define INIT(format) format::init();
+#define INIT(folder) folder::init();
   FORMATS(INIT)
 }

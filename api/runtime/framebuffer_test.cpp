@@ -133,6 +133,7 @@ TEST_F(FramebufferTest, DrawingAndResizingMeetTheHost) {
   std::vector<uint8_t> to(17 * 16 * 4);
   for (int copies = 0; copies < 500;) {
     Dirty dirty = fb.TakeDirty(MaxDirtyRects);
+    if (dirty.rects.empty()) std::this_thread::yield();
     for (const Rect& r : dirty.rects) {
       if (fb.CopyRect(dirty.generation, r, to, r.W * 4)) continue;
       size_t size = r.W * r.H * 4;

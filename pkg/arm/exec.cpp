@@ -12,6 +12,7 @@
 
 #include <bit>
 
+#include "base/bits.h"
 #include "pkg/arm/alu.h"
 #include "pkg/arm/vfp.h"
 
@@ -265,13 +266,6 @@ uint32_t divide(uint32_t n, uint32_t m, bool isUnsigned) {
   return uint32_t(int32_t(n) / int32_t(m));
 }
 
-uint32_t reversed(uint32_t v) {
-  v = (v >> 1 & 0x55555555) | (v & 0x55555555) << 1;
-  v = (v >> 2 & 0x33333333) | (v & 0x33333333) << 2;
-  v = (v >> 4 & 0x0F0F0F0F) | (v & 0x0F0F0F0F) << 4;
-  return __builtin_bswap32(v);
-}
-
 void media(CPU& c, uint32_t w) {
   uint32_t v = reg(c, rm(w)), d = rd(w);
   if ((w & 0x0F8000F0) == 0x06800070) return extend(c, w);
@@ -279,7 +273,7 @@ void media(CPU& c, uint32_t w) {
     case 0x06BF0F30: return setreg(c, d, __builtin_bswap32(v));                 // REV
     case 0x06BF0FB0: return setreg(c, d, std::rotr(__builtin_bswap32(v), 16));  // REV16
     case 0x06FF0FB0: return setreg(c, d, signextend(__builtin_bswap16(uint16_t(v)), 16));
-    case 0x06FF0F30: return setreg(c, d, reversed(v));  // RBIT
+    case 0x06FF0F30: return setreg(c, d, base::mirrored(v, 32));  // RBIT
   }
   if ((w & 0x0FA00070) == 0x07A00050) return extractBits(c, w);
   if ((w & 0x0FE00070) == 0x07C00010) return insertBits(c, w);
