@@ -195,7 +195,7 @@ void screen::touchinput(const Event& e, Time now) {
     const chromefinger f = ch.fingers.extract(finger).mapped();
     return chromeup(f, e.Phase == runtime::TouchCancel, now);
   }
-  if (ch.pan.open && (down || ch.pan.finger == e.Slot)) return pantouch(e, now);
+  if (pill.takes(e)) return pill.touch(e, now);
   if (down && chromedown(e, now)) return;
 
   // As on a trackpad, the finger moves the pointer from where that is.
@@ -215,7 +215,7 @@ bool screen::chromedown(const Event& e, Time now) {
   if (!l.in.chrome) return false;
   const button* hit = buttonat(l, e.X, e.Y);
   if (!hit) {
-    if (const std::optional<island> is = islandat(e.X, e.Y)) {
+    if (const std::optional<island> is = pill.islandat(e.X, e.Y)) {
       ch.fingers[e.Slot] = {{ctlIsland}, now, *is};
       return true;
     }
@@ -244,7 +244,7 @@ bool screen::chromedown(const Event& e, Time now) {
 
 void screen::chromeup(const chromefinger& f, bool cancelled, Time now) {
   if (f.b.c == ctlIsland) {
-    if (!cancelled) panopen(f.is);
+    if (!cancelled) pill.open(f.is);
     return;
   }
   if (f.b.c == ctlKeyboard && !cancelled) {

@@ -14,6 +14,7 @@
 #include "pkg/screen/island.h"
 #include "pkg/screen/layout.h"
 #include "pkg/screen/painter.h"
+#include "pkg/screen/pill.h"
 #include "pkg/screen/size.h"
 #include "pkg/screen/sticky.h"
 #include "pkg/screen/television.h"
@@ -36,21 +37,6 @@ struct extstate {
   kern::Cursorinfo cursor = kern::Arrow;
   Rectangle drawn;         // what it covers on the screen, or empty; under mu
   kern::Cursorinfo drawc;  // its picture there; under mu
-};
-
-// The pill: a map of a screen that pans, and the fingers on it.
-struct panstate {
-  bool open = false;
-  float t = 0;                     // from 0, closed, to 1
-  island is;                       // that it opened from
-  RGBA thumb;                      // the kernel's screen as it was then
-  std::optional<uint32_t> finger;  // the one that is followed
-  Vec start;                       // where it went down
-  bool box = false;                // on the map
-  bool moved = false;
-  std::vector<sample> samples;     // its last positions
-  Vec v;                           // of a flung view, in window pixels a second
-  Time flung;                      // when it last moved
 };
 
 // The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
@@ -88,7 +74,6 @@ struct chrome {
   bool oriented = false, landscape = false;  // an orientation was seen, and which
   Point vsize;  // the size of the kernel's screen, when not the window's
   viewport vp;  // use viewport()
-  panstate pan;
   extstate ext;
   bool padon = false;  // trackpad mode has begun
 };
@@ -113,8 +98,9 @@ struct screen {
   Rectangle asked;       // the size that the kernel was last asked for
   touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
   television tv{*this};
-  Timer repeat{inmu}, ring{inmu}, anim{inmu}, fling{inmu};  // a key, the ring, the pill, the view
-  Timer touchtimer{inmu};                                   // what gestures become
+  panpill pill{*this};
+  Timer repeat{inmu}, ring{inmu};  // a key, the ring
+  Timer touchtimer{inmu};          // what gestures become
 
   std::mutex mu;  // guards these
   softscreen fb;
@@ -181,17 +167,6 @@ struct screen {
   void barkeydown(const barkey& key);
   void barkeyup(const barkey& key);
   bool stickykey(const Event& event);  // true: the key bar's Ctrl or Alt used it
-
-  // ---- pan.cpp: the pill ----
-  std::optional<island> islandat(float x, float y);
-  void drawslivers();
-  void panopen(const island& is);
-  void pantouch(const Event& event, Time now);
-  void animatepill(int dir);  // 1 opens it, -1 closes it
-  void pillstep(int dir, Time start, float t0, Time now);
-  void drawpill();
-  void startfling(Vec speed, Time now);  // in window pixels a second
-  void flingstep(Time now);
 
   // ---- trackpad.cpp: fingers as a mouse ----
   // A finger that nothing else took. In trackpad mode its position is the pointer's.

@@ -279,12 +279,7 @@ void screen::relayoutlocked() {
   }
   const bool moved = extupdate(in.chrome);
   ch.l = computelayout(in);
-  if (std::exchange(ch.pan.open, false)) {
-    anim.stop();
-    ch.pan.t = 0;
-    ch.pan.finger.reset();
-    drawpill();
-  }
+  pill.close();
 
   const Rectangle r = kernelrect(*ch.l);
   const bool changed = !empty(r) && r != asked;

@@ -102,7 +102,7 @@ class Panning : public ScreenTest {
     const island is = islands(s.curlayout()).at(0);
     touch(runtime::TouchDown, double(is.target.Min.X), double(is.target.Min.Y));
     touch(runtime::TouchUp, 0, 0);
-    EXPECT_TRUE(s.ch.pan.open);
+    EXPECT_TRUE(s.pill.isopen());
     return pillmap(is, {1600, 1200}, 1);
   }
 
@@ -117,7 +117,7 @@ TEST_F(Panning, ATouchOnTheMapMovesTheViewThere) {
   EXPECT_NEAR(offset().x, 400, 8);
   EXPECT_EQ(display->fb.Info().DestX, float(-offset().x));
   touch(runtime::TouchUp, 0, 0);
-  EXPECT_FALSE(s.ch.pan.open);
+  EXPECT_FALSE(s.pill.isopen());
 }
 
 TEST_F(Panning, AFlungViewGlidesOnAndStops) {
@@ -131,7 +131,7 @@ TEST_F(Panning, AFlungViewGlidesOnAndStops) {
   touch(runtime::TouchUp, 650, 640);
   for (bool flies = true; flies; std::this_thread::sleep_for(5ms)) {
     std::lock_guard lock(s.inmu);
-    flies = s.fling.armed();
+    flies = s.pill.flies();
   }
   EXPECT_NEAR(offset().x, 50 + 325, 10);  // 1000 pixels a second, for 325 ms
   EXPECT_EQ(offset().y, 0);
@@ -142,7 +142,7 @@ TEST_F(Panning, ARelayoutClosesThePillForGood) {
   s.resized();
   std::this_thread::sleep_for(100ms);
   EXPECT_EQ(display->pan.Info().Flags, 0u);
-  EXPECT_FALSE(s.ch.pan.open);
+  EXPECT_FALSE(s.pill.isopen());
 }
 
 TEST_F(Panning, AWarpBringsItsPlaceInSight) {
