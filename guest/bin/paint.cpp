@@ -160,7 +160,7 @@ int main() {
       canvas->show();
     }
     std::string_view all(record + 1, sizeof record - 1);
-    Point at{number(field(all, 0)), number(field(all, 1))};
+    Point at{int(number(field(all, 0))), int(number(field(all, 1)))};
     int now = number(field(all, 2)) & 5;
     if (now | held) {  // where a button was released, its stroke ends
       strokes.push_back({held ? last : at, at, bool((held ? held : now) & 1)});

@@ -18,9 +18,9 @@ std::string errstr(const std::string& file) {
   return why.ends_with('\'') ? why : text(why, ": '", file, '\'');  // the kernel names what it cannot find
 }
 
-int number(std::string_view text) {
+int64_t number(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
-  int n = 0;
+  int64_t n = 0;
   std::from_chars(text.data(), text.data() + text.size(), n);
   return n;
 }

@@ -26,7 +26,7 @@ std::string text(const T&... pieces) {
   (append(all, pieces), ...);
   return all;
 }
-int number(std::string_view text);                        // of the digits after blanks; 0 without any
+int64_t number(std::string_view text);                    // of the digits after blanks; 0 without any
 int64_t thousandths(std::string_view text);               // of 12 or 0.5; -1 if it is no such number
 std::string padded(std::string_view text, size_t width);  // blanks before it
 std::string hex(uint32_t number, size_t digits);          // zeros before it

@@ -10,6 +10,8 @@ using namespace fcall;
 
 static uint8_t in[8192 + IOHDRSZ], out[sizeof in];
 
+static constexpr size_t kLongest = 255;  // bytes of a name, as on the host: an entry has room for it
+
 void Server::start(const std::string& service, const char* dir, int flag, void (*work)(int fd)) {
   int end[2];
   if (pipe(end) < 0) fail(errstr());
@@ -114,7 +116,7 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
 const char* Server::walk(const Fcall& ask, Fcall& reply) {
   size_t file = std::ranges::find(fids_, ask.Fid, &Fid::number)->file;
   for (const std::string& name : ask.Wname) {
-    size_t next = name == ".." || file != 0 ? 0 : find(name);
+    size_t next = name == ".." || name.size() > kLongest || file != 0 ? 0 : find(name);
     if (next == 0 && name != "..") break;
     file = next;
     reply.Wqid.push_back(entry(file).Qid);

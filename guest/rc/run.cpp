@@ -75,7 +75,7 @@ bool collect(bool behind = false) {
   std::string text(colon == record.npos ? "" : record.substr(colon + 2));
   if (!text.empty()) text.pop_back();
   for (size_t at = 0; (at = text.find("''", at)) != text.npos; at++) text.erase(at, 1);
-  reports.push_back({number(record), text});
+  reports.push_back({int(number(record)), text});
   return true;
 }
 
@@ -149,7 +149,7 @@ int openfor(const std::string& how, const char* name) {
   if (how == "<") return open(name, OREAD);
   if (how == ">") return create(name, OWRITE, 0666);
   int fd = open(name, OWRITE);
-  if (fd < 0) return create(name, OWRITE, 0666);
+  if (fd < 0) return stat(name) ? fd : create(name, OWRITE | fcall::OEXCL, 0666);  // never empties one
   seek(fd, 0, 2);
   return fd;
 }

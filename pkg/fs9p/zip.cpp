@@ -50,9 +50,11 @@ std::string_view element(std::string_view& path) {
   return first;
 }
 
-// Whether a name from an archive is a relative path that a host could have, too.
+// Whether a name from an archive is a relative path that a host could have, too, and that
+// the kernel takes: it refuses a whole folder for one entry with a control character.
 bool goodpath(std::string_view path) {
   if (path.empty() || path.size() > 4095 || path.back() == '/') return false;
+  if (std::ranges::any_of(path, [](uint8_t c) { return c < ' ' || c == 0x7F; })) return false;
   while (!path.empty()) {
     std::string_view name = element(path);
     if (name.empty() || name.size() > 255 || name == "." || name == "..") return false;

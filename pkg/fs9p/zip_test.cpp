@@ -80,7 +80,7 @@ z.close())";
 
 TEST_F(ZipTest, LeavesOutNamesThatAreNoPaths) {
   python(R"(
-for n in ['../x', '/x', 'a/../x', './x', 'a//x', '..', '.', '/', 'a/.', 'n' * 256, 'd/' * 2048 + 'x', 'good/a\\b', 'c:x']:
+for n in ['../x', '/x', 'a/../x', './x', 'a//x', '..', '.', '/', 'a/.', 'n' * 256, 'd/' * 2048 + 'x', 'good/Icon\r', 'good/a\\b', 'c:x']:
     z.writestr(n, 'data')
 link = zipfile.ZipInfo('link'); link.create_system = 3; link.external_attr = 0o120777 << 16
 z.writestr(link, '/etc/passwd'))");

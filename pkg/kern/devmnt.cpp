@@ -136,20 +136,23 @@ static int64_t transfer(Chan& c, size_t size, Request request, Finish finish) {
 }
 
 static int64_t mntread(Chan& c, Buffer buf, int64_t offset) {
-  int64_t n = transfer(
-      c, buf.size(),
-      [&](size_t done, uint32_t count) -> Fcall {
-        return {.Type = Tread,
-                .Fid = uint32_t(c.Fid),
-                .Offset = offset + int64_t(done),
-                .Count = count};
-      },
-      [&](Mntreply& r, size_t done, uint32_t count) {
-        return size_t(Readblist(r.B.get(), buf.subspan(done, count), 0));
-      });
-  if (!Isdir(c)) return n;
+  size_t n = 0;
+  auto request = [&](size_t done, uint32_t count) -> Fcall {
+    return {.Type = Tread, .Fid = uint32_t(c.Fid), .Offset = offset + int64_t(done), .Count = count};
+  };
+  auto finish = [&](Mntreply& r, size_t done, uint32_t count) {
+    const size_t part = size_t(Readblist(r.B.get(), buf.subspan(done, count), 0));
+    n = done + part;
+    return part;
+  };
+  try {
+    transfer(c, buf.size(), request, finish);
+  } catch (const Kerror&) {
+    if (n == 0) throw;  // what has come counts: a stream would not give it again
+  }
+  if (!Isdir(c)) return int64_t(n);
 
-  Buffer entries = buf.first(size_t(n));
+  Buffer entries = buf.first(n);
   while (entries.size() > 2) {
     size_t size = GBIT16(entries) + size_t(2);
     if (size > entries.size()) break;
@@ -157,7 +160,7 @@ static int64_t mntread(Chan& c, Buffer buf, int64_t offset) {
     entries = entries.subspan(size);
   }
   if (!entries.empty()) Error("invalid directory entry received from server");
-  return n;
+  return int64_t(n);
 }
 
 static int64_t mntwrite(Chan& c, Bytes data, int64_t offset) {

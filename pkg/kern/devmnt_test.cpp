@@ -139,6 +139,11 @@ TEST_F(Devmnt, SplitsTransfers) {
   EXPECT_EQ(run([&] { return std::to_string(Device(*c).Write(*c, buf, 5)); }, answer, 4), "100000");
   EXPECT_EQ(counts, want);
 
+  // What has come counts, though the next request fails.
+  counts.clear();
+  auto once = [&](const Request& r) { counts.empty() ? answer(r) : fail(r, "no more"); };
+  EXPECT_EQ(run([&] { return std::to_string(Device(*c).Read(*c, buf, 5)); }, once, 2), "32768");
+
   // One that comes short is the last; even nothing is asked for.
   EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, buf, 0)); }, counted("abc")),
             "3");

@@ -5,6 +5,7 @@
 #include <deque>
 #include <random>
 
+#include "pkg/kern/pgrp.h"
 #include "pkg/kern/script_test.h"
 
 namespace kern {
@@ -96,6 +97,28 @@ TEST_F(Mntrpc, AnswersMayComeInAnyOrderAndShape) {
           Data(all.begin() + int64_t(at), all.begin() + int64_t(std::min(at + piece, all.size()))));
     for (uint32_t i = 0; i < kMany; i++) EXPECT_EQ(callers[i]->result(), file(i));
   }
+}
+
+// A server has a file that another member of the union has, too. What a program wants to do
+// with the first must not happen to the second.
+TEST_F(Mntrpc, ANoteInALookUpFindsNoOtherFile) {
+  mount();
+  up->Egrp = Newegrp();
+  put("#e/x", "kept");
+  ok(Sysbind("#e", "/mnt", MREPL | MCREATE));
+  Cmount(*root, *Namec("/mnt", Amount), MBEFORE, {});
+  Sysint (*calls[])() = {[] { return Sysopen("/mnt/x", OREAD); },
+                         [] { return Syscreate("/mnt/x", OWRITE, 0666); },
+                         [] { return Sysremove("/mnt/x"); }};
+  for (auto call : calls) {
+    Caller c([call] { return call().Error.text(); });
+    EXPECT_EQ(next().type, 110);
+    Procinterrupt(c.proc());
+    reply(next());
+    EXPECT_EQ(c.result(), "interrupted: '/mnt/x'");
+  }
+  EXPECT_EQ(get("#e/x"), "kept");
+  server.reset();
 }
 
 TEST_F(Mntrpc, NotesFlushRequests) {

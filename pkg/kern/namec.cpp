@@ -98,6 +98,10 @@ static std::optional<Walkqid> ewalk(Chan& c, Names names) {
   }
 }
 
+// Whether a note has ended the walk that has just failed, which says nothing about the
+// names: no other file may stand in for theirs.
+static bool noted() { return up->Errstr == Eintr; }
+
 // Walks from the members of a union after the first: c becomes the one that has
 // the names.
 static std::optional<Walkqid> walkothers(ChanRef& c, Mhead& head, Names names) {
@@ -106,11 +110,13 @@ static std::optional<Walkqid> walkothers(ChanRef& c, Mhead& head, Names names) {
     std::shared_lock lock(head.Lock);
     for (size_t i = 1; i < head.Union.size(); i++) members.push_back(head.Union[i]->To.share());
   }
-  for (ChanRef& member : members)
+  for (ChanRef& member : members) {
+    if (noted()) break;
     if (auto walked = ewalk(*member, names)) {
       c = std::move(member);
       return walked;
     }
+  }
   return {};
 }
 
@@ -236,6 +242,7 @@ static ChanRef createin(Chan& parent, std::string_view name, const Purpose& to) 
 // Creates the file, or opens and empties the one that is there.
 static ChanRef create(ChanRef parent, Names name, Purpose to) {
   if (!Walk(parent, name, to.nomount)) {
+    if (noted()) Nexterror();
     try {
       return createin(*parent, name[0], to);
     } catch (const Kerror& e) {
