@@ -113,6 +113,12 @@ TEST_F(Hostfiles, AreKnownByTheirPathOnTheHost) {
   EXPECT_NE(statof("/mnt/x\377").Qid.Path, statof("/mnt/x\376").Qid.Path);
 }
 
+TEST_F(Hostfiles, AreListedAsWhatIsBoundOnThem) {
+  host("echo one > a; echo another > b");
+  ok(Sysbind("/mnt/b", "/mnt/a", MREPL));
+  for (const Dir& d : entries(ok(Sysopen("/mnt", OREAD)))) EXPECT_EQ(d.Length, 8) << d.Name;
+}
+
 TEST_F(Hostfiles, AreTheSameByWhicheverLink) {
   host(
       "mkdir -p dir/sub; touch dir/sub/file; ln -s dir/sub link; ln -s ../link/file dir/soft; ln "

@@ -37,13 +37,18 @@ static void checkentries(Bytes entries) {
 // the entry stays: nothing is mounted, the directory is itself part of the union,
 // or the mounted file does not answer.
 static std::vector<uint8_t> mountedentry(Bytes entry) {
-  int type = Devno(GBIT16(entry.subspan(2)));
+  const uint16_t dc = GBIT16(entry.subspan(2));
+  int type = Devno(dc);
   uint32_t dev = GBIT32(entry.subspan(4));
   Qid qid{.Path = GBIT64(entry.subspan(13)), .Vers = GBIT32(entry.subspan(9)), .Type = entry[8]};
 
   ChanRef file;
   MheadRef head;
-  if (!Findmount(file, &head, type, dev, qid)) return {};
+  if (!Findmount(file, &head, type, dev, qid)) {
+    if (dc != 'M') return {};
+    type = Devno('U');  // files of the host are shown as a server's, too
+    if (!Findmount(file, &head, type, dev, qid)) return {};
+  }
   {
     std::shared_lock lock(head->Lock);
     for (Mount* m : head->Union) {
