@@ -264,10 +264,13 @@ TEST(Engines, SplitUnalignedWordsBetweenSegments) {
 }
 
 TEST(Engines, EndSoonWhenSomeoneWaits) {
-  // Loops by a branch, and by a call through a pointer and the return from it.
-  const std::vector<uint32_t> loops[] = {{0xE2800001, 0xEAFFFFFD},
-                                         {0xE1A0E00F, 0xE12FFF13, 0xE2800001, 0xEAFFFFFB},
-                                         {0xE28F3004, 0xE1A0E00F, 0xE12FFF13, 0xE12FFF1E}};
+  // Loops by a branch, one that is entered in its middle, and by a call through a pointer and
+  // the return from it.
+  const std::vector<uint32_t> loops[] = {
+      {0xE2800001, 0xEAFFFFFD},
+      {0xE3A02064, 0xEA000000, 0xE2800001, 0xE2811001, 0xE2522001, 0x1AFFFFFB, 0xEAFFFFF8},
+      {0xE1A0E00F, 0xE12FFF13, 0xE2800001, 0xEAFFFFFB},
+      {0xE28F3004, 0xE1A0E00F, 0xE12FFF13, 0xE12FFF1E}};
   for (auto code : loops) {
     code.resize(8, 0xE12FFF1E);  // bx lr
     Machine m(code);
@@ -297,6 +300,15 @@ TEST(Engines, CompileLoadsAndStoresOfAllKinds) {
     m.run(By::Gadgets, 4);
     EXPECT_TRUE(m.compile()) << text;
   }
+}
+
+TEST(Engines, CompileLongLoopsWithoutDelay) {
+  // A loop of more instructions than a piece holds: add r0, r0, r1, ror #1.
+  std::vector<uint32_t> code(5000, 0xE08000E1);
+  code.push_back(0xEA000000 | (uint32_t(-int(code.size()) - 2) & 0xFFFFFF));
+  Machine m(code);
+  m.run(By::Gadgets, (Native::Hot + 10) * code.size());
+  EXPECT_GT(m.engine->threads.native.size(), 4 * code.size());
 }
 
 TEST(Engines, CompileAfreshWhenCodeIsFull) {

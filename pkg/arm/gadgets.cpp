@@ -356,6 +356,10 @@ constinit const Table gaddr = table();
 
 void single(GADGET_ARGS) {
   s = t->find(uint32_t(reinterpret_cast<uintptr_t>(s)));
+  if (c->Pending.load(std::memory_order_relaxed)) {  // the next one may be compiled again
+    t->rest = budget - 1;
+    budget = 1;
+  }
   if (s->cmask >> nzcv & 1) return gaddr[s->gidx](PASS);
   return next(PASS);
 }

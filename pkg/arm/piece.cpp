@@ -133,11 +133,13 @@ void Piece::follow(const Item& i, gslot* to) {
 
 // Lists instructions up to one that always branches, or to the end of what is known.
 void Piece::trace(gslot* s) {
-  for (;; s++) {
+  for (const gslot* start = s;; s++) {
     if (s->gidx == Jump) s = s->to;
-    bool again = seen_.contains(s);
-    if (again || s->gidx <= Link || state_.native.code(*s) || items_.size() >= MaxOps) {
+    bool again = seen_.contains(s), known = s->gidx > Link, full = items_.size() >= MaxOps;
+    if (again || !known || state_.native.code(*s) || full) {
       if (again) head(s);
+      // The rest of a long run is as hot: it gets a piece when it is next reached.
+      if (full && known && s != start && s->heat < Native::Hot) s->heat = Native::Hot - 1;
       items_.push_back({s, Foreign, nullptr});
       return;
     }

@@ -67,6 +67,7 @@ struct Threaded : gstate {
   std::vector<std::unique_ptr<gpage>> pages;  // its slots, made on first use
   Native native;                              // its hot parts
   size_t known = 0;                           // segments in the table
+  uint64_t rest = 0;                          // of the budget, when a run ends early
 
   // Forgets all slots, for other code.
   void reset(uint32_t base, uint32_t words);

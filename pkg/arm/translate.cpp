@@ -7,6 +7,7 @@
 // is branched to often leaves to be compiled.
 
 #include <algorithm>
+#include <utility>
 
 #include "pkg/arm/engine.h"
 #include "pkg/arm/exec.h"
@@ -132,6 +133,7 @@ bool rungadgets(CPU& c, uint64_t n) {
   while (slot) {
     t.slot = slot;
     gadgetRun(&c, &t);
+    t.budget += std::exchange(t.rest, 0);
     pc = t.pc;
     if (t.reason == gstate::Done) break;
     if (t.reason == gstate::Hot) {
