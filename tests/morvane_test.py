@@ -255,6 +255,10 @@ class Window(Session):
             wait("a line", lambda: self.pixel(250, 300) == "000000")
             self.x("xdotool", "key", "Delete")
             wait("the console again", lambda: self.pixel(2, 2) == "444488")
+        with self.subTest("the title tells of a device in use"):
+            self.type("cat '#A/audio' >/dev/null")
+            wait("the microphone", lambda: "microphone" in self.x("xprop", "-id", self.window, "_NET_WM_NAME", text=True))
+            self.x("xdotool", "key", "Delete")
         with self.subTest("closing"):
             self.close()
             self.assertEqual(self.morvane.wait(LIMIT), 0)

@@ -10,6 +10,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <clocale>
 #include <cstring>
 
 #include "base/bytes.h"
@@ -60,6 +61,16 @@ constexpr uint32_t kMaxReadbackSide = 16384;
 
 // SDL takes a text up to its first NUL.
 std::string Text(std::span<const uint8_t> payload) { return {payload.begin(), payload.end()}; }
+
+// X11 keeps the old title unless the locale has all characters of the new one, and programs begin
+// with a locale of ASCII. Only such a title gets another: old tools cannot read what X11 makes of it.
+void SetTitle(SDL_Window* window, const std::string& title) {
+  const bool ascii = std::ranges::all_of(title, [](char c) { return uint8_t(c) < 0x80; });
+  const std::string before = std::setlocale(LC_CTYPE, nullptr);
+  if (!ascii) std::setlocale(LC_CTYPE, "C.UTF-8");
+  SDL_SetWindowTitle(window, title.c_str());
+  if (!ascii) std::setlocale(LC_CTYPE, before.c_str());
+}
 
 // Keyboards that correct what is typed would spoil commands.
 bool StartTextInput(SDL_Window* window, bool plain) {
@@ -176,7 +187,7 @@ bool HostRequestApplier::ApplyToWindow(const GameHostRequestV1& request,
                                        std::span<const uint8_t> payload) {
   switch (request.kind) {
     case GAME_REQUEST_SET_TITLE:
-      SDL_SetWindowTitle(window_, Text(payload).c_str());
+      SetTitle(window_, Text(payload));
       return true;
     case GAME_REQUEST_SET_WINDOW_SIZE:
       if (!request.width || !request.height) return true;

@@ -145,6 +145,8 @@ static bool fswalk1(Chan& c, std::string_view name) {
     fscheckhost();
     return false;
   }
+  // With every ".." kept, the path of one who moves about would soon be too long for the host.
+  if (name == ".." && !f.Root->contained() && !place.starts_with('/')) path = place;
   c.Qid = fsqid(*f.Root, place, st);
   f.Mode = permissions(st);
   f.Path = std::move(path);

@@ -133,6 +133,17 @@ TEST_F(Hostfiles, AreTheSameByWhicheverLink) {
   ok(Sysclose(fd));
 }
 
+TEST_F(Hostfiles, MovingAboutOnTheHostNeverEnds) {
+  host("mkdir dir; echo found > file");
+  ok(Syschdir("#U" + share_.string() + "/dir"));
+  for (int i = 0; i < 1000; i++) {
+    ASSERT_FALSE(Syschdir("..").Error) << i;
+    ASSERT_FALSE(Syschdir("dir").Error) << i;
+  }
+  EXPECT_EQ(get("../file"), "found\n");
+  ok(Syschdir("/"));
+}
+
 TEST_F(Hostfiles, LinksThatLeadNowhereAreRenamedAndRemoved) {
   host(
       "ln -s ../outside/file out; ln -s none dead; ln -s loop loop; mkdir dir; ln -s /etc dir/etc");

@@ -161,7 +161,8 @@ static void dial(IPConv& cv, int type, const std::vector<std::string>& args) {
     std::lock_guard lock(cv.L);
     cv.Sfd = nullptr;
     if (s->bound) {
-      Address from = s->local();
+      // The dial has given it one of the host's addresses, which may not reach the next peer.
+      const Address from{cv.Local.addr, s->local().port};
       auto next = std::make_shared<Sock>(type, s->family());
       s = nullptr;
       if (next->bind(from) == 0) cv.Sfd = next;

@@ -174,7 +174,8 @@ TEST_F(NetTest, RefusesWhatItCannotDial) {
   // The port that was asked for is kept for the next try.
   EXPECT_EQ(c.say(fmt::format("bind {}", from)), "");
   EXPECT_EQ(failed(Syswrite(data, bytes("x"))), "transport endpoint is not connected");
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
+  for (auto host : {"::1", "127.0.0.1"})
+    EXPECT_EQ(c.say(fmt::format("connect {}!{}", host, closed)), "connection refused");
   Peer peer(SOCK_STREAM);
   EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
   EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", from));

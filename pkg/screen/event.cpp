@@ -59,12 +59,16 @@ std::optional<Event> FromRaw(const runtime::RawInput& r) {
   }
 }
 
-void traceevent(const Event& e) {
+bool kbdtrace() {
   static const bool on = [] {
     const char* set = std::getenv("PELLAGO_DEBUG_KBD");
     return set && *set;
   }();
-  if (!on) return;
+  return on;
+}
+
+void traceevent(const Event& e) {
+  if (!kbdtrace()) return;
   switch (e.Type) {
     case EventKeyDown:
     case EventKeyUp:

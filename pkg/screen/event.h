@@ -43,7 +43,9 @@ struct Event {
 
 std::optional<Event> FromRaw(const runtime::RawInput& record);  // none for other kinds
 
-// Prints a key or text event to standard error when $PELLAGO_DEBUG_KBD is set.
+bool kbdtrace();  // $PELLAGO_DEBUG_KBD is set: what becomes of keys is printed to standard error
+
+// Prints a key or text event, with kbdtrace().
 void traceevent(const Event& event);
 
 }  // namespace screen

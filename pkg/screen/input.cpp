@@ -136,7 +136,9 @@ bool input::named(uint16_t mod) const {
 // The character of a key that is named.
 static std::optional<int32_t> character(const Event& e) {
   const bool control = controls(e.Mod);
-  if (ischaracter(e.ShiftKey) && (control || (e.Mod & ModShift))) return int32_t(e.ShiftKey);
+  // Layouts without Latin letters have them as keys, for Control.
+  const bool shifted = control ? e.ShiftKey <= 0x7F || e.Key > 0x7F : e.Mod & ModShift;
+  if (ischaracter(e.ShiftKey) && shifted) return int32_t(e.ShiftKey);
   if (ischaracter(e.Key)) return int32_t(e.Key);
   if (!control && e.Key - kPadText < padtext.size()) return padtext[e.Key - kPadText];
   return {};
@@ -193,7 +195,9 @@ void input::focuslost() {
 // ---- Text ----
 
 void input::text(const Event& e) {
-  if (named(e.Mod)) return;
+  // A text has the modifiers of the moment when the host was read. Another key may have
+  // changed them since, so they say nothing about the one that waits for this text.
+  if (!pendkey_ && named(e.Mod)) return;
   clearmark();
   const uint32_t key = std::exchange(pendkey_, 0);
   std::string_view text = e.Text;
@@ -312,9 +316,6 @@ struct Tracer final : Kernel {
 
 }  // namespace
 
-Kernel& traced(Kernel& k) {
-  const char* on = std::getenv("PELLAGO_DEBUG_KBD");
-  return on && *on ? *new Tracer(k) : k;
-}
+Kernel& traced(Kernel& k) { return kbdtrace() ? *new Tracer(k) : k; }
 
 }  // namespace screen

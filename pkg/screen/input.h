@@ -15,7 +15,7 @@ namespace screen {
 Macoption getmacoption(std::optional<Macoption> given);
 Commandkey getcommand(std::optional<Commandkey> given);
 
-// With $PELLAGO_DEBUG_KBD, a Kernel that prints every key call and passes all on to k;
+// With kbdtrace(), a Kernel that prints every key call and passes all on to k;
 // else k itself. It is never given up.
 Kernel& traced(Kernel& k);
 

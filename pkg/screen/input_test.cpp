@@ -78,6 +78,13 @@ TEST_F(InputTest, ACharacterIsPressedByItsTextAndReleasedByItsKey) {
   up(SDLK_E);
   EXPECT_EQ(sent(), (Lines{"key b4 down", "key b4 up", "key 65 down", "key 65 up"}));
 
+  for (uint16_t next : {SDL_KMOD_LCTRL, SDL_KMOD_LALT}) {  // is already down when the text is read
+    down(SDLK_A);
+    text("a", next);
+    up(SDLK_A);
+    EXPECT_EQ(sent(), (Lines{"key 61 down", "key 61 up"}));
+  }
+
   text("a\xFF\uFFFD");
   EXPECT_EQ(sent(), (Lines{"key 61 down", "key 61 up", "key fffd down", "key fffd up"}));
 }
@@ -98,6 +105,10 @@ TEST_F(InputTest, ControlMakesControlCharacters) {
     up(c.key, 0);      // Control has gone first
     EXPECT_EQ(sent(), (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
   }
+  // A Russian layout.
+  in.key({.Type = EventKeyDown, .Key = SDLK_C, .ShiftKey = 0x441, .Mod = SDL_KMOD_LCTRL, .Down = true});
+  up(SDLK_C);
+  EXPECT_EQ(sent(), (Lines{"key 3 down", "key 3 up"}));
   // With AltGr it belongs to the layout.
   down(SDLK_Q, SDL_KMOD_LCTRL | SDL_KMOD_RALT);
   text("@", SDL_KMOD_LCTRL | SDL_KMOD_RALT);

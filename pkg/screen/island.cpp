@@ -120,7 +120,7 @@ std::optional<island> Finder::edge() const {
   const int64_t half = std::min(Dx(l.screen) - 2 * px(kPillGap), px(kPillW)) / 2;
   const int64_t y = below ? low - px(kPillH) - px(kPillGap) : l.screen.Min.Y + px(kPillGap);
   is.pill = Rect(mid - half, y, mid + half, y + px(kPillH));
-  if (!draw::Rectclip(&is.pill, Rect(0, 0, in.pw, in.ph))) is.pill = {};
+  if (half <= 0 || !draw::Rectclip(&is.pill, Rect(0, 0, in.pw, in.ph))) is.pill = {};
   return is;
 }
 

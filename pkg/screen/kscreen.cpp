@@ -38,6 +38,11 @@ screen::screen(Display& display, Kernel& kernel, Options options)
   for (int i = 0; i < 256; i++) pal[i] = uint32_t(draw::Cmap2rgb(i));
   if (const char* name = std::getenv("WM_NAME"); opts.Title.empty() && name) opts.Title = name;
   if (opts.Title.empty()) opts.Title = "pellago";
+  if (kbdtrace())
+    fmt::print(stderr, "kbd: mouse mode {}, macoption {}, command {}\n",
+               opts.Mouse == MouseMac ? "mac" : "x11",
+               in.macoption == MacoptionUpstream ? "upstream" : "native",
+               in.command == CommandMod4 ? "mod4" : "mac");
 }
 
 Result<Screenformat> Screeninit(Kernel& kernel, Options options) {
