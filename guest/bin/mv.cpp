@@ -31,6 +31,7 @@ static bool move(const std::string& from, const std::string& to) {
   if (!source) return told(errstr(from));
   auto target = stat(to), here = folder(from), there = folder(to);
   if (target && same(*source, *target)) return told(text(from, " and ", to, " are the same file"));
+  if (target && (source->Mode & DMDIR) && !(target->Mode & DMDIR)) return told(to + " is no folder");
   if (here && there && same(*here, *there)) {
     if (rename(from, basename(to))) return true;
     return target ? replace(from, to) : told(errstr(from));

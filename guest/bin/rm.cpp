@@ -8,7 +8,10 @@ int main(int argc, char** argv) {
   bool well = true;
   for (const std::string& name : args.names) {
     if (args['f'] && !stat(name)) continue;
-    if (args['r']) {
+    if (std::string last = basename(name); last == "." || last == "..") {
+      warn(name, " cannot be removed");
+      well = false;
+    } else if (args['r']) {
       well &= removeall(name);
     } else if (remove(name.c_str()) < 0) {
       warn(errstr(name));

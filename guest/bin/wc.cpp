@@ -17,7 +17,7 @@ static void count(int fd, const std::string& name) {
     }
   }
   std::string line = padded(std::to_string(lines), 7);
-  if (!onlylines) line += padded(std::to_string(words), 8) + padded(std::to_string(bytes), 8);
+  if (!onlylines) line += text(' ', padded(std::to_string(words), 7), ' ', padded(std::to_string(bytes), 7));
   print(line, name.empty() ? "" : " ", name, '\n');
 }
 

@@ -55,10 +55,10 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
   int n;
   std::string why;
   while (why.empty() && (n = read(in, buf, sizeof buf)) != 0) {
-    if (n < 0)
-      why = errstr(from);
-    else if (write(out, buf, n) != n)
-      why = errstr(to);
+    if (n < 0) why = errstr(from);
+    // A disk that fills up takes a part first, and tells the reason at the next write.
+    for (int done = 0, more; why.empty() && done < n; done += more)
+      if ((more = write(out, buf + done, n - done)) <= 0) why = errstr(to);
   }
   close(in);
   close(out);
@@ -135,7 +135,9 @@ int toeach(const Args& args, bool (*f)(const std::string& from, const std::strin
   std::string to = clean(args.names.back());
   auto target = stat(to);
   bool folder = target && (target->Mode & DMDIR);
-  if (args.names.size() > 2 && !folder) fail(to, " is no folder");
+  auto first = stat(args.names[0]);
+  bool becomes = first && (first->Mode & DMDIR) && !target;  // a folder may get a name with a slash
+  if (!folder && (args.names.size() > 2 || (to != args.names.back() && !becomes))) fail(to, " is no folder");
   bool well = true;
   for (size_t i = 0; i + 1 < args.names.size(); i++) {
     std::string from = clean(args.names[i]), name = basename(from);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/words.h"
 #include "guest/lib/io.h"
 #include "guest/rc/rc.h"
 
@@ -65,6 +66,10 @@ Words get(const std::string& name) {
 }
 
 void set(const std::string& name, const Words& value) {
+  if (name == "status") {
+    status = joined(value);
+    return;
+  }
   if (auto known = find(name); known != variables.end()) known->value = value;
   else variables.push_back({name, value});
 }
@@ -102,8 +107,9 @@ Words join(const Words& left, const Words& right) {
 Words pick(const Words& from, const Words& which) {
   Words all;
   for (const std::string& index : which) {
-    size_t i = size_t(number(index)) - 1;
-    if (i < from.size()) all.push_back(from[i]);
+    auto place = base::number<size_t>(index);
+    if (!place) complain(text(index, " is no place in a list"));
+    else if (*place - 1 < from.size()) all.push_back(from[*place - 1]);
   }
   return all;
 }
