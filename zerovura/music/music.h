@@ -74,9 +74,6 @@ struct RenderOptions {
   SynthFactory Synth;      // for MIDI files
 
   int64_t Rate() const { return SampleRate > 0 ? SampleRate : DefaultSampleRate; }
-  std::unique_ptr<music::Synth> SynthFor(int64_t rate) const {
-    return Synth ? Synth(rate) : nullptr;
-  }
   // How many frames a song of this length gets, when each of the Repeats adds `again`.
   int64_t Frames(Duration length, Duration again = {}) const;
 };

@@ -103,6 +103,11 @@ TEST(DLS, Articulations) {
   EXPECT_TRUE(first.Mods.empty());
   ASSERT_EQ(second.Mods.size(), 1);
   EXPECT_EQ(second.Mods[0].Dest, genFilterFc);
+
+  // A list whose condition fails is none.
+  const Bytes never = list("lart", join({chunk("cdl ", {}), chunk("art1", longs({8, 0}))}));
+  bank = *LoadDLS(dls(instrument(0, 0, region({.more = never}), common), sine441()));
+  EXPECT_EQ(bank->Instruments[0].Zones[0].gens[genPan], 100);
 }
 
 // A packed file of a few KB can hold as many.

@@ -216,10 +216,10 @@ struct Articulation {
 };
 
 void Articulation::read(Bytes list) {
-  given = true;
   for (const Chunk& c : chunks(list)) {
     if (c.id == "cdl " && !cdl(c.body)) return;
     if ((c.id != "art1" && c.id != "art2") || c.body.size() < 8) continue;
+    given = true;
     uint32_t head = le<uint32_t>(&c.body[0]);
     if (head < 8 || head > c.body.size()) head = 8;
     Bytes rest = c.body.subspan(head);
@@ -401,7 +401,7 @@ base::Err Loader::dlsWaves(Bytes pool, Bytes table) {
     if (!chunk.list("wave") || size > unread_) continue;
     unread_ -= size;
     auto wave = dlsWave(chunk.items());
-    if (!wave) return base::errorf("wave {} of the DLS bank: {}", i, wave.err().text());
+    if (!wave) return base::wrap(fmt::format("wave {} of the DLS bank", i), wave.err());
     slot->second = *wave;
   }
   return {};

@@ -27,6 +27,10 @@ enum Controller {
 // as much as this many of them.
 constexpr size_t kVoiceWork = 256, kMostWork = 4 * Synth::Polyphony * kVoiceWork;
 
+void mix(Block& __restrict into, const Block& sound, float gain) {
+  for (int i = 0; i < kBlock; i++) into[i] += gain * sound[i];
+}
+
 }  // namespace
 
 music::SynthFactory NewBanks(std::vector<std::shared_ptr<const Bank>> banks) {
@@ -325,15 +329,10 @@ void Synth::renderBlock() {
       free_.push_back(std::move(voice));
       return true;
     }
-    const float left = voice->panL * Gain, right = voice->panR * Gain;
-    const float toRoom = voice->reverb * Gain, toChorus = voice->chorus * Gain;
-    for (int i = 0; i < kBlock; i++) {
-      const float x = voice->buf[i];
-      l[i] += left * x;
-      r[i] += right * x;
-      room[i] += toRoom * x;
-      chorus[i] += toChorus * x;
-    }
+    mix(l, voice->buf, voice->panL * Gain);
+    mix(r, voice->buf, voice->panR * Gain);
+    mix(room, voice->buf, voice->reverb * Gain);
+    mix(chorus, voice->buf, voice->chorus * Gain);
     return false;
   });
   if (Reverb) rev_.process(room, l, r);

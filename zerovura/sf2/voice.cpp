@@ -14,7 +14,7 @@ namespace {
 
 typedef float Floats __attribute__((vector_size(16)));
 typedef int32_t Ints __attribute__((vector_size(16)));
-typedef int16_t Frames __attribute__((vector_size(8)));
+typedef int16_t Frames __attribute__((vector_size(16)));
 typedef uint32_t Words __attribute__((vector_size(16)));
 typedef uint64_t Places __attribute__((vector_size(16)));
 
@@ -48,25 +48,35 @@ template <class T>
   return b + 0.5f * t * (before + step + t * (step - before - third + t * third));
 }
 
-// Four frames in a row from each of four places, as four frames of all places.
+// Four frames in a row from each of four places, as four frames of all places. They are put in
+// order before they are widened, since the compiler converts four short numbers one by one.
 struct Taps {
   Floats a, b, c, d;
 
   [[gnu::always_inline]] Taps(const int16_t* from, Ints at) {
     auto row = [&](int k) {
-      Frames frames;
+      uint64_t frames;
       __builtin_memcpy(&frames, from + at[k], sizeof frames);
-      return __builtin_convertvector(frames, Floats);
+      return Frames(Places{frames, 0});
     };
-    const Floats r0 = row(0), r1 = row(1), r2 = row(2), r3 = row(3);
-    const Floats left = __builtin_shufflevector(r0, r1, 0, 4, 1, 5);
-    const Floats right = __builtin_shufflevector(r2, r3, 0, 4, 1, 5);
-    a = __builtin_shufflevector(left, right, 0, 1, 4, 5);
-    b = __builtin_shufflevector(left, right, 2, 3, 6, 7);
-    const Floats left2 = __builtin_shufflevector(r0, r1, 2, 6, 3, 7);
-    const Floats right2 = __builtin_shufflevector(r2, r3, 2, 6, 3, 7);
-    c = __builtin_shufflevector(left2, right2, 0, 1, 4, 5);
-    d = __builtin_shufflevector(left2, right2, 2, 3, 6, 7);
+    auto zip = [](Frames x, Frames y) {
+      return Ints(__builtin_shufflevector(x, y, 0, 8, 1, 9, 2, 10, 3, 11));
+    };
+    const Ints low = zip(row(0), row(1)), high = zip(row(2), row(3));
+    const auto ab = Frames(__builtin_shufflevector(low, high, 0, 4, 1, 5));
+    const auto cd = Frames(__builtin_shufflevector(low, high, 2, 6, 3, 7));
+    auto first = [](Frames x) {
+      return __builtin_convertvector(
+          Ints(__builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3)) >> 16, Floats);
+    };
+    auto last = [](Frames x) {
+      return __builtin_convertvector(
+          Ints(__builtin_shufflevector(x, x, 4, 4, 5, 5, 6, 6, 7, 7)) >> 16, Floats);
+    };
+    a = first(ab);
+    b = last(ab);
+    c = first(cd);
+    d = last(cd);
   }
 };
 

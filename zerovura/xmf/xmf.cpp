@@ -10,7 +10,7 @@ namespace {
 music::Opened open(std::shared_ptr<midi::Music> music, std::span<const uint8_t> dls) {
   if (!dls.empty()) {
     auto bank = sf2::LoadDLS(dls);
-    if (!bank) return base::errorf("the DLS bank in the file: {}", bank.err().text());
+    if (!bank) return base::wrap("the DLS bank in the file", bank.err());
     music->Near = sf2::NewBanks({*bank});
   }
   return music::Opened(std::move(music));

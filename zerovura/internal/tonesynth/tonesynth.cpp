@@ -68,7 +68,7 @@ struct Voice {
     relT = 0;
   }
   bool over() const {
-    return (rel >= 0 && relT >= timbre.release) ||
+    return (rel >= 0 && (relT >= timbre.release || level == 0)) ||
            (drum && t > timbre.attack + timbre.decay + 0.01);
   }
 };
