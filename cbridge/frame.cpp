@@ -112,7 +112,10 @@ GameStatus fault(Entry* entry) noexcept {
   try {
     std::string text = fmt::format("panic: {}\n", exceptiontext());
     addstacktrace(text);
-    if (entry) entry->diagnostic = std::move(text);
+    if (entry)
+      entry->diagnostic = std::move(text);
+    else
+      fmt::print(stderr, "cbridge: {}", text);
   } catch (...) {  // no memory left for a text
   }
   return GAME_STATUS_INTERNAL_ERROR;

@@ -53,8 +53,8 @@ inline Outcome outcome(const Err& err, GameStatus status = GAME_STATUS_GAME_ERRO
 // For failures that have no handle to be asked with: "cbridge: where: why".
 void report(std::string_view where, std::string_view why);
 
-// Called in a catch block: the status of a fault, and its diagnostic when there is an
-// entry.
+// Called in a catch block: the status of a fault. Its text becomes the entry's diagnostic, or
+// without an entry goes to standard error.
 GameStatus fault(Entry* entry) noexcept;
 
 // The boundary around a function that works on a game.

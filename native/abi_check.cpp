@@ -103,10 +103,15 @@ bool CheckAbi() {
 
 bool CheckStatus(uint64_t handle, GameStatus status, const char* what) {
   if (status == GAME_STATUS_OK) return true;
-  char text[GAME_DIAGNOSTIC_BYTES] = {};
+  std::string text(GAME_DIAGNOSTIC_BYTES, '\0');
   uint32_t required = 0;
-  if (handle) game_last_error(handle, text, sizeof text, &required);
-  fmt::print(stderr, "{} failed (ABI status {}){}{}\n", what, status, *text ? ": " : "", text);
+  auto ask = [&] { return game_last_error(handle, text.data(), uint32_t(text.size()), &required); };
+  if (handle && ask() == GAME_STATUS_BUFFER_TOO_SMALL) {
+    text.resize(required);
+    ask();
+  }
+  fmt::print(stderr, "{} failed (ABI status {}){}{}\n", what, status, text[0] ? ": " : "",
+             text.c_str());
   return false;
 }
 

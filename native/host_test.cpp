@@ -207,9 +207,10 @@ TEST_F(HostTest, TheScreenMayLock) {
 
 TEST_F(HostTest, AFailingCoreEndsTheRun) {
   testing::internal::CaptureStderr();
-  EXPECT_EQ(run(kPlain, [](App&, int) { return runtime::Err("no more"); }), 1);
+  const std::string why = std::string(3000, 'x') + " and no more";  // a reason may be long
+  EXPECT_EQ(run(kPlain, [&](App&, int) { return runtime::Err(why); }), 1);
   std::string said = testing::internal::GetCapturedStderr();
-  EXPECT_NE(said.find("game_update failed (ABI status 6): no more\n"), said.npos) << said;
+  EXPECT_NE(said.find("game_update failed (ABI status 6): " + why + "\n"), said.npos) << said;
   EXPECT_EQ(updates(), "u");
 }
 

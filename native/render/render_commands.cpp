@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "base/numbers.h"
 #include "native/render/mesh_corners.h"
@@ -41,6 +42,24 @@ bool ValidFlat(const GameRenderCommandV2& c) {
 // Triangles with and without a depth: the vertices must be in the table.
 bool ValidTriangles(const GameRenderCommandV2& c, const FrameTables& frame) {
   return ValidGeometry(c) && uint64_t(c.texture_id) + c.flags <= frame.vertices.size();
+}
+
+// Turned by its corners: without a graphics card SDL_RenderTextureRotated would first turn the
+// whole picture in memory, however large it is and wherever it lies.
+bool RenderSprite(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect& source,
+                  const GameRenderCommandV2& c) {
+  const SDL_FRect place{c.x, c.y, c.width, c.height};
+  if (std::fmod(c.rotation, 360.f) == 0)
+    return SDL_RenderTexture(renderer, texture, &source, &place);
+  const double angle = c.rotation * std::numbers::pi / 180, cosine = std::cos(angle),
+               sine = std::sin(angle);
+  auto corner = [&](double x, double y) {  // 0 or 1 each
+    const double dx = (x - c.pivot_x) * c.width, dy = (y - c.pivot_y) * c.height;
+    return SDL_FPoint{float(c.x + c.pivot_x * c.width + dx * cosine - dy * sine),
+                      float(c.y + c.pivot_y * c.height + dx * sine + dy * cosine)};
+  };
+  const SDL_FPoint origin = corner(0, 0), right = corner(1, 0), down = corner(0, 1);
+  return SDL_RenderTextureAffine(renderer, texture, &source, &origin, &right, &down);
 }
 
 // The part of an axis that tiles cover, as seen from 0 to `visible`.
@@ -169,10 +188,8 @@ bool CommandRenderer::DrawTexture(const GameRenderCommandV2& c) {
              : !Finite({c.offset_x, c.offset_y}))
     return false;
 
-  const SDL_FPoint pivot{c.pivot_x * c.width, c.pivot_y * c.height};
   return SDL_SetTextureAlphaModFloat(*texture, c.opacity) &&
-         (sprite ? SDL_RenderTextureRotated(renderer_, *texture, &source, &destination, c.rotation,
-                                            &pivot, SDL_FLIP_NONE)
+         (sprite ? RenderSprite(renderer_, *texture, source, c)
                  : RenderTiledTexture(renderer_, *texture, source, destination, c.offset_x,
                                       c.offset_y)) &&
          SDL_SetTextureAlphaModFloat(*texture, 1);

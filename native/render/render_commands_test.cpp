@@ -154,6 +154,19 @@ TEST_F(RenderCommandsTest, SpritesTurnAroundTheirPivot) {
   EXPECT_EQ(alpha, 1);
 }
 
+TEST_F(RenderCommandsTest, SpritesMayLieAnywhere) {
+  for (SDL_FRect place : {SDL_FRect{100, 4e9f, 64, 32},
+                          {-1e30f, 0, 64, 32},
+                          {100, 50, 1e6f, 1},
+                          {0, 0, 3e4f, 3e4f}}) {
+    C c = picture(GAME_RENDER_SPRITE, place);
+    c.rotation = 30;
+    core.frame.commands = {c};
+    EXPECT_TRUE(draw());
+    SDL_FlushRenderer(renderer.get());
+  }
+}
+
 TEST_F(RenderCommandsTest, TilesKeepTheirProportions) {
   C c = picture(GAME_RENDER_TILE, {10, 20, 300, 100});  // tiles of 200 x 100
   core.frame.commands = {c};
