@@ -190,6 +190,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"x=1; { x=2 } | cat; echo $x", "1\n"},
       {"eval 'y=$'^x; echo $y$y", "11\n"},
       {"echo later >file & wait $apid; cat file", "later\n"},
+      {"for(i in $who $who $who) {echo >>new$i & echo >>new$i & echo >>new$i & wait; rm new$i}", ""},
       {"bind new /n/here; ls /n /n/here", "/n/here\n/n/here/ann\n/n/here/copy\n"},
       {"unmount /n/here; ls /n", ""},
       {"n=aaaaaaaa; n=$n$n$n$n$n$n; n=$n$n$n$n$n$n; bind new /n/$n",

@@ -148,9 +148,12 @@ class Moved {
 int openfor(const std::string& how, const char* name) {
   if (how == "<") return open(name, OREAD);
   if (how == ">") return create(name, OWRITE, 0666);
-  int fd = open(name, OWRITE);
-  if (fd < 0) return stat(name) ? fd : create(name, OWRITE | fcall::OEXCL, 0666);  // never empties one
-  seek(fd, 0, 2);
+  int fd = -1;
+  for (int i = 0; i < 2 && fd < 0; i++) {  // twice, since another command may create it meanwhile
+    fd = open(name, OWRITE);
+    if (fd < 0 && !stat(name)) fd = create(name, OWRITE | fcall::OEXCL, 0666);  // never empties one
+  }
+  if (fd >= 0) seek(fd, 0, 2);
   return fd;
 }
 

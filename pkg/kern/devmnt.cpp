@@ -62,8 +62,9 @@ static std::optional<Walkqid> mntwalk(Chan& c, Names names) {
   std::ranges::copy(r.Wqid, wq.Qid.begin());
   if (r.Nwqid < names.size()) {
     wq.Clone.reset();
-    if (r.Nwqid == 0) return {};
-    return wq;
+    if (r.Nwqid > 0) return wq;
+    up->Errstr = Enonexist;  // not that of an earlier call, which may have been a note
+    return {};
   }
   wq.Clone->Type = c.Type;
   wq.Clone->Mchan = c.Mchan.share();

@@ -75,9 +75,12 @@ TEST_F(Devmnt, Walks) {
     uint16_t qids;
     const char* result;
   };
-  const Case cases[] = {{3, 3, "3 clone"}, {3, 2, "2"},
-                        {3, 0, "none"},    {3, 4, "too many QIDs returned by walk"},
-                        {0, 0, "0 clone"}, {16, 16, "16 clone"}};
+  const Case cases[] = {{3, 3, "3 clone"},
+                        {3, 2, "2"},
+                        {3, 0, "file does not exist"},
+                        {3, 4, "too many QIDs returned by walk"},
+                        {0, 0, "0 clone"},
+                        {16, 16, "16 clone"}};
   for (const Case& test : cases) {
     Data qids = le(test.qids, 2);
     for (int i = 1; i <= test.qids; i++) qids = std::move(qids) + qid(0x80, uint64_t(i));
@@ -85,7 +88,7 @@ TEST_F(Devmnt, Walks) {
     EXPECT_EQ(quick(
                   [&]() -> std::string {
                     w = Device(*root).Walk(*root, names.first(test.names));
-                    if (!w) return "none";
+                    if (!w) return up->Errstr;
                     return std::to_string(w->Nqid) + (w->Clone ? " clone" : "");
                   },
                   qids),

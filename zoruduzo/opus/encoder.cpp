@@ -17,7 +17,7 @@ constexpr int kHybridLowest = 20000, kHybridLowest10 = 24000;  // the second for
 constexpr int kHybridFullband = 40000;
 // Below this rate SILK leaves out what is above 4 kHz: to describe more of the spectrum, frames
 // would need all their bits, and have none for the sound.
-constexpr int kSilkWideband = 10000;
+constexpr int kSilkWideband = 8000;
 constexpr int kCeltDelay = celtOverlap;
 constexpr int kMostBytes = 1274;  // behind the first one
 

@@ -60,8 +60,8 @@ TEST(OpusEncoder, PacketsAreOfTheKindAndSizeThatTheRateAsksFor) {
       {2, 510000, Mode::CELT, 20, 31, 1, 1275}, {1, 6000, Mode::CELT, 5, 29, 0, 3},
       {2, 19215, Mode::SILK, 20, 9, 0, 0},      {2, 19216, Mode::SILK, 20, 9, 1, 0},
       {1, 16000, Mode::SILK, 10, 8, 0, 0},      {1, 16000, Mode::SILK, 40, 10, 0, 0},
-      {1, 16000, Mode::SILK, 60, 11, 0, 0},     {1, 10000, Mode::SILK, 20, 9, 0, 0},
-      {1, 9999, Mode::SILK, 20, 1, 0, 0},       {1, 39999, Mode::hybrid, 20, 13, 0, 99},
+      {1, 16000, Mode::SILK, 60, 11, 0, 0},     {1, 8000, Mode::SILK, 20, 9, 0, 0},
+      {1, 7999, Mode::SILK, 20, 1, 0, 0},       {1, 39999, Mode::hybrid, 20, 13, 0, 99},
       {1, 40000, Mode::hybrid, 20, 15, 0, 100}, {1, 24000, Mode::hybrid, 10, 12, 0, 30},
       {2, 48000, Mode::hybrid, 10, 14, 1, 60},
   };

@@ -129,11 +129,12 @@ void WavPackStream::add(const BlockRef& block) {
       last.blocks.push_back(block);
       return;
     }
-    // When the last one lies too far behind, and did not follow the one before it either, it is
-    // the damaged one.
+    // When a group begins in front of the last one, and that did not follow the one before it,
+    // the last one is the damaged one.
     const Group* before = groups_.size() > 1 ? &last - 1 : nullptr;
     const bool follows = before && last.index == before->index + before->samples;
-    if (h.index < last.index && !follows && (!before || h.index > before->index))
+    if (h.flags & flagInitial && h.index < last.index && !follows &&
+        (!before || h.index > before->index))
       groups_.pop_back();
   }
   if (!groups_.empty()) {

@@ -95,6 +95,15 @@ TEST_F(WavPack, PlaysWhatIsThere) {
     EXPECT_EQ(hear(File().put(0, 16, far).bytes).samples, part(1, 3));
   }
   EXPECT_EQ(hear(File().put(1, 0, 0).bytes).samples, gap);
+
+  // With three channels a group has two blocks, and damage to the first costs no other group.
+  const std::vector<float> three = sound(3);
+  const int64_t rest = 2 * kGroup * 3;
+  for (uint32_t wrong : {1, 1 << 20}) {
+    const std::vector<float> heard = hear(File(3).put(0, 16, wrong).bytes).samples;
+    ASSERT_GE(std::ssize(heard), rest);
+    EXPECT_TRUE(std::equal(heard.end() - rest, heard.end(), three.end() - rest)) << wrong;
+  }
 }
 
 TEST_F(WavPack, SaysWhatIsWrong) {
