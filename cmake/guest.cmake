@@ -11,10 +11,10 @@ find_package(Python3 COMPONENTS Interpreter)
 
 set(guest_dir ${CMAKE_SOURCE_DIR}/guest)
 set(guest_flags
-  -std=c++20 -Os -Wall -Wextra -Werror -Wno-missing-field-initializers -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
+  -std=c++20 -Os -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-psabi -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
   -marm -march=armv5te+fp -mfloat-abi=softfp -fno-auto-inc-dec
   -ffp-contract=off -fno-math-errno -fno-tree-loop-distribute-patterns
-  -fno-exceptions -fno-rtti -fno-threadsafe-statics -D_GLIBCXX_EXTERN_TEMPLATE=0
+  -fno-exceptions -fno-rtti -fno-threadsafe-statics
   -ffunction-sections -fdata-sections)
 
 # guest_objects(out sources...): compiles the sources.

@@ -4,6 +4,7 @@
 #include <stdint.h>
 
 #include <bits/functexcept.h>
+#include <string>
 
 #include "guest/lib/sys.h"
 
@@ -58,3 +59,6 @@ void __throw_length_error(const char*) { broken("no memory"); }
 void __throw_logic_error(const char* what) { broken(what); }
 void __throw_out_of_range_fmt(const char* what, ...) { broken(what); }
 }  // namespace std
+
+// With GCC 14 a string leaves a part of itself to the library, which no program here is linked with.
+template class std::basic_string<char>;

@@ -21,6 +21,7 @@
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <type_traits>
 
 #include "base/text.h"
 
@@ -106,22 +107,26 @@ class Path {
   void fill(RGBA& dst, colour c) {
     if (points_.empty()) return;
     close();
-    FT_Outline outline{short(ends_.size()), short(points_.size()), points_.data(),
+    FT_Outline outline{Index(ends_.size()), Index(points_.size()), points_.data(),
                        tags_.data(),        ends_.data(),          0};
     std::lock_guard lock(facemu);
     screen::fill(outline, dst, c);
   }
 
  private:
-  void add(float x, float y, char tag) {
+  // FreeType has changed their signs.
+  using Tag = std::remove_pointer_t<decltype(FT_Outline::tags)>;
+  using Index = std::remove_pointer_t<decltype(FT_Outline::contours)>;
+
+  void add(float x, float y, Tag tag) {
     points_.push_back({std::lround(x * 64), std::lround(y * 64)});
     tags_.push_back(tag);
   }
-  void close() { ends_.push_back(short(points_.size() - 1)); }
+  void close() { ends_.push_back(Index(points_.size() - 1)); }
 
   std::vector<FT_Vector> points_;
-  std::vector<char> tags_;
-  std::vector<short> ends_;
+  std::vector<Tag> tags_;
+  std::vector<Index> ends_;
 };
 
 void Path::roundrect(float x0, float y0, float x1, float y1, float r, bool reverse) {

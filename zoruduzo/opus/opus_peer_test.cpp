@@ -13,7 +13,8 @@ namespace {
 
 using namespace testdata;
 
-// Ours gives what theirs does, in relation to the level of each 20 ms.
+// Ours gives what theirs does, in relation to the level of each 20 ms. Of a few samples, libopus 1.5
+// makes up to two steps of 16 bits more or less than 1.3, which ours equals.
 void compare(const Bytes& file, double tolerance, const std::string& what) {
   auto stream = testdata::Open("opus", file);
   ASSERT_TRUE(stream) << what;
@@ -62,9 +63,9 @@ TEST(OpusPeer, MadeUpPacketsSoundTheSame) {
   for (int channels : {1, 2}) {
     // So short that no redundant frame can follow: libopus treats some of these in another way
     // since its version 1.4.
-    compare(madeUp(channels, 0, 11, 8, 20), 1e-6, "SILK");
+    compare(madeUp(channels, 0, 11, 8, 20), 1e-4, "SILK");
     compare(madeUp(channels, 12, 15, 100, 400), 1e-4, "hybrid");
-    compare(madeUp(channels, 16, 31, 100, 400), 1e-4, "CELT");
+    compare(madeUp(channels, 16, 31, 100, 400), 2e-4, "CELT");
   }
 }
 
@@ -76,7 +77,7 @@ TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
   auto program = base::Process::start(
       {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
        "flite=text='The quick brown fox.',aresample=48000,asplit[a][b];"
-       "sine=500:duration=1.5:sample_rate=48000[s];anoisesrc=48000:0.1:pink:duration=1.5[n];"
+       "sine=500:duration=1.5:sample_rate=48000[s];anoisesrc=r=48000:a=0.1:c=pink:d=1.5[n];"
        "[s][n]amix[m];[a][m][b]concat=3:0:1",
        "-c:a", "libopus", "-b:a", "24k", path},
       ".", 2);

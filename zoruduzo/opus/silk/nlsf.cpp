@@ -176,7 +176,7 @@ void nlsf2a(int16_t* aQ12, const int16_t* nlsf, int order) {
   const uint8_t* ordering = order == 16 ? order16 : order10;
   const int half = order / 2;
 
-  int32_t cosLSF[16], p[9], q[9], a[16];
+  int32_t cosLSF[16]{}, p[9], q[9], a[16];
   for (int k = 0; k < order; k++) {
     const int at = nlsf[k] >> 8, frac = nlsf[k] & 255;
     const int32_t c = silkLSFCosTabQ12[at], delta = silkLSFCosTabQ12[at + 1] - c;
