@@ -37,10 +37,10 @@ struct Arguments {
   Options options;
 };
 
-static bool number(std::string_view text, int64_t& to) {
+static bool number(std::string_view text, int64_t& to, int64_t least = 0) {
   const auto n = base::number<int64_t>(text);
   if (n) to = *n;
-  return n && to >= 0;
+  return n && to >= least;
 }
 
 static std::string extension(const std::string& path) {
@@ -72,7 +72,7 @@ static std::optional<Arguments> parse(int argc, char** argv) {
         good = number(value, a.options.Bits);
         break;
       case 'q':
-        good = number(value, a.options.Quality);
+        good = number(value, a.options.Quality, -1);  // 0 leaves it to the encoder
         break;
       case 'r':
         good = number(value, a.options.Bitrate);
