@@ -87,9 +87,13 @@ std::shared_ptr<arm::Mem> load(const std::string& path) {
   auto mem = std::make_shared<arm::Mem>();
   for (int i = 0; i < header->e_phnum; i++) {
     if (parts[i].p_type != PT_LOAD) continue;
+    constexpr uint32_t Page = 4096;  // a program's memory is whole pages
+    uint32_t before = parts[i].p_vaddr % Page;
+    size_t size = (before + parts[i].p_memsz + Page - 1) / Page * Page;
     auto seg = std::make_shared<arm::Seg>(
-        arm::Seg{"", parts[i].p_vaddr, arm::Buffer(parts[i].p_memsz), !(parts[i].p_flags & PF_W)});
-    bytes.copy(reinterpret_cast<char*>(seg->Data.data()), parts[i].p_filesz, parts[i].p_offset);
+        arm::Seg{"", parts[i].p_vaddr - before, arm::Buffer(size), !(parts[i].p_flags & PF_W)});
+    char* to = reinterpret_cast<char*>(seg->Data.data()) + before;
+    bytes.copy(to, parts[i].p_filesz, parts[i].p_offset);
     mem->Add(seg);
   }
   return mem;

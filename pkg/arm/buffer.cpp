@@ -1,110 +1,136 @@
-// The bytes are pages of their own, straight from the system: they come zeroed
-// and cost nothing until written, and growing moves page table entries in place of
-// bytes. Even that adds up for a heap that grows by a page at a time, so a buffer that
-// grows gets twice the address space.
+// All buffers lie in one file, which exists in memory only. So their pages come zeroed and
+// cost nothing until written, growing moves page table entries in place of bytes, and a
+// page can be mapped twice. Each buffer has a stretch of the file that is longer than it
+// ever gets. To grow a heap by a page at a time would still add up, so a buffer that grows
+// gets twice the address space.
 //
 // A copy must not even read the pages that nobody has used: each first touch costs
-// microseconds, and a stack has thousands of them. The system's page map tells which
-// they are. It also makes it cheap to zero the few pages that a small process has
-// used and keep them for the next.
+// microseconds, and a stack has thousands of them. The file tells which they are. It also
+// makes it cheap to zero the few pages that a small process has used and keep them for the
+// next.
 
 #include "pkg/arm/buffer.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
 #include <mutex>
 #include <new>
+#include <vector>
 
 namespace arm {
 
 namespace {
 
-constexpr size_t Page = 4096;
+constexpr size_t Page = Buffer::Page;
+constexpr off_t Stretch = off_t(8) << 30;
 
 size_t pages(size_t n) { return (n + Page - 1) & ~(Page - 1); }
 
-// Tells of one page after another whether it may hold anything but zeros.
-class Used {
- public:
-  explicit Used(const uint8_t* first) : at_(off_t(uintptr_t(first) / Page * sizeof map_[0])) {}
+// There is none where the host limits the size of files. Memory is then like any other, and
+// every page counts as used.
+int file() {
+  static const int fd = [] {
+    rlimit largest;
+    getrlimit(RLIMIT_FSIZE, &largest);
+    int made = largest.rlim_cur == RLIM_INFINITY ? memfd_create("guest memory", MFD_CLOEXEC) : -1;
+    return ftruncate(made, off_t(1) << 62) == 0 ? made : -1;
+  }();
+  return fd;
+}
 
-  bool next() {
-    if (i_ == std::size(map_)) refill();
-    return map_[i_++] >> 62 != 0;  // in memory, or swapped out
+// Makes n bytes from a place in the file on zeros that take no memory.
+void drop(off_t at, size_t n) {
+  fallocate(file(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, at, off_t(n));
+}
+
+// Calls f for each page, by its offset, that may hold anything but zeros, until f says no.
+template <class F>
+bool eachused(off_t at, size_t n, F f) {
+  const off_t end = at + off_t(n);
+  for (off_t i = at; i < end;) {
+    off_t hole = end;
+    if (file() >= 0) {
+      i = lseek(file(), i, SEEK_DATA);
+      if (i < 0 || i >= end) break;
+      hole = std::min(end, lseek(file(), i, SEEK_HOLE));
+    }
+    for (; i < hole; i += Page)
+      if (!f(size_t(i - at))) return false;
   }
-
- private:
-  void refill() {
-    static const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
-    ssize_t n = std::max<ssize_t>(0, pread(file, map_, sizeof map_, at_));
-    at_ += sizeof map_;
-    std::fill(map_ + size_t(n) / sizeof map_[0], std::end(map_), ~uint64_t(0));
-    i_ = 0;
-  }
-
-  off_t at_;  // in the page map
-  uint64_t map_[512];
-  size_t i_ = std::size(map_);
-};
+  return true;
+}
 
 bool blank(const uint8_t* p, size_t n) { return p[0] == 0 && std::memcmp(p, p + 1, n - 1) == 0; }
 
 // Zeroed pages for whoever needs as many again: for a small process, mapping and
 // unmapping them takes the system longer than the process runs.
+struct Spare {
+  uint8_t* data = nullptr;
+  size_t size = 0;
+  off_t at = 0;
+};
 class Spares {
  public:
-  // Null when there are none.
-  void* take(size_t n) {
+  // Of size 0 when there are none.
+  Spare take(size_t n) {
     std::lock_guard lock(mu_);
     auto it = std::ranges::find(spares_, n, &Spare::size);
-    if (it == std::end(spares_)) return nullptr;
-    it->size = 0;
-    return it->at;
+    return it == std::end(spares_) ? Spare() : std::exchange(*it, {});
   }
 
   // Unmaps them when many are in use, or else those that have lain longest.
-  void give(uint8_t* at, size_t n) {
-    if (!clear(at, n)) {
-      munmap(at, n);
-      return;
-    }
-    Spare old;
-    {
+  void give(Spare spare) {
+    if (clear(spare)) {
       std::lock_guard lock(mu_);
       auto free = std::ranges::find(spares_, size_t(0), &Spare::size);
       if (free == std::end(spares_)) free = &spares_[oldest_++ % std::size(spares_)];
-      old = std::exchange(*free, {at, n});
+      std::swap(*free, spare);
     }
-    if (old.size) munmap(old.at, old.size);
+    if (!spare.size) return;
+    munmap(spare.data, spare.size);
+    drop(spare.at, spare.size);
+    std::lock_guard lock(mu_);
+    stretches().push_back(spare.at);
+  }
+
+  // A stretch of the file that no buffer has.
+  off_t stretch() {
+    std::lock_guard lock(mu_);
+    if (stretches().empty()) return std::exchange(end_, end_ + Stretch);
+    off_t at = stretches().back();
+    stretches().pop_back();
+    return at;
   }
 
  private:
-  struct Spare {
-    void* at;
-    size_t size;  // 0: none
-  };
+  static std::vector<off_t>& stretches() {  // given back
+    static auto* all = new std::vector<off_t>;
+    return *all;
+  }
 
   // Zeroes the pages in use; false when they are too many.
-  static bool clear(uint8_t* at, size_t n) {
+  static bool clear(const Spare& spare) {
     uint8_t* dirty[32];
     size_t count = 0;
-    Used used(at);
-    for (size_t i = 0; i < n; i += Page)
-      if (used.next()) {
-        if (count == std::size(dirty)) return false;
-        dirty[count++] = at + i;
-      }
-    for (size_t i = 0; i < count; i++) std::memset(dirty[i], 0, Page);
-    return true;
+    bool few = eachused(spare.at, spare.size, [&](size_t i) {
+      if (count == std::size(dirty)) return false;
+      dirty[count++] = spare.data + i;
+      return true;
+    });
+    if (few)
+      for (size_t i = 0; i < count; i++) std::memset(dirty[i], 0, Page);
+    return few;
   }
 
   std::mutex mu_;
   Spare spares_[16] = {};
   unsigned oldest_ = 0;
+  off_t end_ = 0;  // of all stretches
 };
 constinit Spares spares;
 
@@ -115,23 +141,24 @@ Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
 }
 
 Buffer::Buffer(const Buffer& from) : Buffer(from.size_) {
-  Used used(from.data_);
-  for (size_t i = 0; i < size_; i += Page) {
+  eachused(from.at_, size_, [&](size_t i) {
     size_t n = std::min(Page, size_ - i);
-    if (used.next() && !blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
-  }
+    if (!blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
+    return true;
+  });
 }
 
 void Buffer::resize(size_t n) {
   size_t want = pages(n);
   if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
   if (want == 0) {
-    if (room_) spares.give(data_, room_);
+    if (room_) spares.give({data_, room_, at_});
     data_ = nullptr;
     room_ = 0;
-  } else if (void* spare = room_ ? nullptr : spares.take(want)) {
-    data_ = static_cast<uint8_t*>(spare);
-    room_ = want;
+  } else if (Spare spare = room_ ? Spare() : spares.take(want); spare.size) {
+    data_ = spare.data;
+    room_ = spare.size;
+    at_ = spare.at;
   } else if (want > room_ || n < size_) {
     size_t ample = want > room_ ? std::max(want, 2 * room_) : want;
     if (!map(ample) && !map(want)) throw std::bad_alloc();
@@ -140,12 +167,30 @@ void Buffer::resize(size_t n) {
 }
 
 bool Buffer::map(size_t room) {
-  void* p = room_ ? mremap(data_, room_, room, MREMAP_MAYMOVE)
-                  : mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (p == MAP_FAILED) return false;
-  data_ = static_cast<uint8_t*>(p);
+  if (room > size_t(Stretch)) return false;
+  if (!room_) {
+    off_t at = spares.stretch();
+    int kind = file() < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
+    void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE, kind, file(), at);
+    if (p == MAP_FAILED) return false;
+    at_ = at;
+    data_ = static_cast<uint8_t*>(p);
+  } else {
+    void* p = mremap(data_, room_, room, MREMAP_MAYMOVE);
+    if (p == MAP_FAILED) return false;
+    if (room < room_) drop(at_ + off_t(room), room_ - room);
+    data_ = static_cast<uint8_t*>(p);
+  }
   room_ = room;
   return true;
+}
+
+bool Buffer::shows() { return file() >= 0; }
+
+bool Buffer::show(uint8_t* to, size_t from, size_t end, bool writable) const {
+  int access = writable ? PROT_READ | PROT_WRITE : PROT_READ;
+  return mmap(to, end - from, access, MAP_SHARED | MAP_FIXED, file(), at_ + off_t(from)) !=
+         MAP_FAILED;
 }
 
 }  // namespace arm

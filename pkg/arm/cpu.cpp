@@ -56,14 +56,26 @@ void CPU::CopyRegs(const CPU& from) {
 
 uint32_t CPU::read32(uint32_t addr) {
   if (addr % 4 == 0) return Mem->Read32(addr);
-  uint32_t v = 0;
-  for (int i = 0; i < 4; i++) v |= Mem->Read8(addr + i) << 8 * i;
-  return v;
+  uint32_t low = read16(addr);
+  return low | read16(addr + 2) << 16;
+}
+
+uint32_t CPU::read16(uint32_t addr) {
+  if (addr % 2 == 0) return Mem->Read16(addr);
+  uint32_t low = Mem->Read8(addr);
+  return low | Mem->Read8(addr + 1) << 8;
 }
 
 void CPU::write32(uint32_t addr, uint32_t v) {
   if (addr % 4 == 0) return Mem->Write32(addr, v);
-  for (int i = 0; i < 4; i++) Mem->Write8(addr + i, v >> 8 * i);
+  write16(addr, v);
+  write16(addr + 2, v >> 16);
+}
+
+void CPU::write16(uint32_t addr, uint32_t v) {
+  if (addr % 2 == 0) return Mem->Write16(addr, v);
+  Mem->Write8(addr, v);
+  Mem->Write8(addr + 1, v >> 8);
 }
 
 }  // namespace arm

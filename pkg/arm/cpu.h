@@ -71,10 +71,12 @@ struct CPU {
   // Makes the next exclusive store fail, as it must once others could write.
   void ClearExclusive() { excl = false; }
 
-  // Words as instructions see them: at an unaligned address four single bytes,
-  // which may lie in two adjacent segments. These throw Fault.
+  // Words and halfwords as instructions see them: at an unaligned address single
+  // bytes, which may lie in two adjacent segments. These throw Fault.
   uint32_t read32(uint32_t addr);
+  uint32_t read16(uint32_t addr);
   void write32(uint32_t addr, uint32_t v);
+  void write16(uint32_t addr, uint32_t v);
 
   // For the engines.
   uint32_t next = 0;

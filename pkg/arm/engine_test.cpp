@@ -40,7 +40,8 @@ class Programs {
  public:
   explicit Programs(unsigned seed) : random_(seed) {}
 
-  std::vector<uint32_t> next(size_t size, bool plain) {
+  // One that walks moves two of its pointers on in each round, until there is no more memory.
+  std::vector<uint32_t> next(size_t size, bool plain, bool walks) {
     std::vector<uint32_t> code(size);
     for (size_t i = 0; i < code.size(); i++)
       do code[i] = instruction(i, code.size(), plain);
@@ -55,6 +56,7 @@ class Programs {
     // A loop, which starts by setting the pointers and where to return to.
     const uint32_t start[] = {0xE3A09989, 0xE2498A02, 0xE288A001, 0xE1A0E00F};
     std::ranges::copy(start, code.begin());
+    if (walks) code[1] = 0xE288800C;
     code.back() = branch(0x0A, 14, code.size() - 1, 0);
     return code;
   }
@@ -139,11 +141,12 @@ Outcome outcome(const std::vector<uint32_t>& code, unsigned seed, By engine, uin
   return out;
 }
 
-void compare(size_t size, int programs, uint64_t steps, std::initializer_list<uint64_t> budgets) {
+void compare(size_t size, int programs, uint64_t steps, std::initializer_list<uint64_t> budgets,
+             bool walks = false) {
   Programs source(1);
   int survivors = 0;
   for (int seed = 0; seed < programs; seed++) {
-    auto code = source.next(size, size < 100);
+    auto code = source.next(size, size < 100, walks);
     Outcome expected = outcome(code, seed, By::Interpreter, steps, steps);
     survivors += expected.error.empty();
     for (By engine : {By::Batch, By::Gadgets})
@@ -155,7 +158,7 @@ void compare(size_t size, int programs, uint64_t steps, std::initializer_list<ui
             << seed << " " << int(engine) << " " << budget;
       }
   }
-  EXPECT_GT(survivors, programs / 3);
+  EXPECT_EQ(survivors > programs / 3, !walks);
   EXPECT_LT(survivors, programs);
 }
 
@@ -164,6 +167,54 @@ TEST(Engines, LeaveWhatTheInterpreterLeaves) { compare(1100, 25, 5000, {1, 2, 25
 
 // Loops that run long enough to be compiled.
 TEST(Engines, LeaveTheSameAfterHotLoops) { compare(40, 100, 20000, {255, 0x100000}); }
+
+TEST(Engines, FaultAlikeInHotLoops) { compare(12, 100, 50000, {255, 0x100000}, true); }
+
+// Instructions that set flags from r0 and r1.
+constexpr uint32_t setters[] = {0xE1500001, 0xE0502001, 0xE0702001, 0xE0902001,
+                                0xE1700001, 0xE1100001, 0xE1B020A0, 0xE2902102};
+
+TEST(Engines, BranchWithTheFlagsOfTheLastComparison) {
+  // Sets flags, branches over cmp r6, r7, and counts each flag in r5, in a loop that adds
+  // r1 to r0.
+  for (uint32_t setter : setters)
+    for (uint32_t cc = 0; cc < 14; cc++) {
+      const std::vector<uint32_t> code = {0xE0800001, setter,     cc << 28 | 0x0A000000,
+                                          0xE1560007, 0x42855001, 0x02855010,
+                                          0x22855C01, 0x62855A01, 0xEAFFFFF6};
+      uint32_t found[2];
+      for (By engine : {By::Interpreter, By::Gadgets}) {
+        Machine m(code);
+        m.R[1] = 0x13579BDF;
+        m.R[7] = 1;
+        m.run(engine, 10000);
+        found[engine == By::Gadgets] = m.R[5];
+      }
+      EXPECT_EQ(found[1], found[0]) << std::hex << setter << " " << cc;
+    }
+}
+
+TEST(Engines, FaultWithTheFlagsOfTheLastComparison) {
+  // add r4, r4, #4; one that sets flags; ldr r5, [r4]; cmp r6, r7; and again.
+  const uint32_t numbers[] = {0, 1, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
+  for (uint32_t setter : setters)
+    for (uint32_t x : numbers)
+      for (uint32_t y : numbers) {
+        unsigned found[2];
+        for (By engine : {By::Interpreter, By::Gadgets}) {
+          Machine m({0xE2844004, setter, 0xE5945000, 0xE1560007, 0xEAFFFFFA});
+          m.segment("data", Data, 0x1000);
+          m.R[0] = x;
+          m.R[1] = y;
+          m.R[4] = Data - 4;
+          m.R[7] = 1;
+          EXPECT_THROW(m.run(engine, 100000), Fault);
+          EXPECT_EQ(m.R[15], Text + 8);
+          found[engine == By::Gadgets] = flags(m);
+        }
+        EXPECT_EQ(found[1], found[0]) << std::hex << setter << " " << x << " " << y;
+      }
+}
 
 TEST(Engines, ContinueAtUnalignedAddresses) {
   for (By engine : engines) {
@@ -260,6 +311,29 @@ TEST(Engines, SplitUnalignedWordsBetweenSegments) {
     m.R[2] = Data + 30;  // the last two bytes, and two that do not exist
     EXPECT_THROW(m.run(engine, 6), Fault);
     EXPECT_EQ(m.Mem->Read16(Data + 30), 0x2211u);
+  }
+}
+
+TEST(Engines, ShareMemoryThatGrowsAndShrinks) {
+  // ldr r0, [r1]; add r0, r0, #1; str r0, [r1], in a loop.
+  const std::vector<uint32_t> code = {0xE5910000, 0xE2800001, 0xE5810000, 0xEAFFFFFB};
+  Machine one(code), other(code);
+  Seg& data = one.segment("data", Data, 0);
+  other.Mem->Add(one.Mem->Segs().back());
+  struct {
+    uint32_t size, count;  // what the last word counts up to
+  } cases[] = {{0x1000, 2000}, {0x3000, 2000}, {0x1000, 4000}, {0x2000, 2000}};
+  for (auto [size, count] : cases) {
+    data.Data.resize(size);
+    for (Machine* m : {&one, &other}) {
+      m->R[1] = data.End() - 4;
+      m->run(By::Gadgets, 4000);
+      EXPECT_GT(m->engine->threads.native.size(), 0u);
+    }
+    EXPECT_EQ(base::le<uint32_t>(data.at(data.End() - 4)), count);
+    one.R[1] = data.End();
+    EXPECT_THROW(one.run(By::Gadgets, 4000), Fault);
+    one.R[15] = Text;
   }
 }
 

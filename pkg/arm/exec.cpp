@@ -109,7 +109,7 @@ void storeExclusive(CPU& c, uint32_t w, uint32_t a) {
     if (op == 0xC)
       c.Mem->Write8(a, reg(c, s));
     else if (op == 0xE)
-      c.Mem->Write16(a, reg(c, s));
+      c.write16(a, reg(c, s));
     else
       c.Mem->Write32(a, reg(c, s));
     if (op == 0xA) c.Mem->Write32(a + 4, reg(c, s + 1));
@@ -140,7 +140,7 @@ void swapex(CPU& c, uint32_t w) {
       setreg(c, t + 1, c.Mem->Read32(a + 4));
       break;
     case 0xD: setreg(c, t, c.Mem->Read8(a)); break;
-    case 0xF: setreg(c, t, c.Mem->Read16(a)); break;
+    case 0xF: setreg(c, t, c.read16(a)); break;
     default: undef(c, w);
   }
   c.excl = true;
@@ -213,7 +213,7 @@ void extraLoadStore(CPU& c, uint32_t w) {
   uint32_t kind = bit(w, 20) << 2 | bits(w, 5, 2), t = rd(w), v = 0, second = 0;
   if ((kind == LdrD || kind == StrD) && badpair(t)) undef(c, w);
   switch (kind) {
-    case StrH: c.Mem->Write16(a.at, reg(c, t)); break;
+    case StrH: c.write16(a.at, reg(c, t)); break;
     case LdrD:
       v = c.read32(a.at);
       second = c.read32(a.at + 4);
@@ -222,9 +222,9 @@ void extraLoadStore(CPU& c, uint32_t w) {
       c.write32(a.at, reg(c, t));
       c.write32(a.at + 4, reg(c, t + 1));
       break;
-    case LdrH: v = c.Mem->Read16(a.at); break;
+    case LdrH: v = c.read16(a.at); break;
     case LdrSB: v = signextend(c.Mem->Read8(a.at), 8); break;
-    case LdrSH: v = signextend(c.Mem->Read16(a.at), 16); break;
+    case LdrSH: v = signextend(c.read16(a.at), 16); break;
   }
   if (a.writeback) setreg(c, rn(w), a.after);
   if (kind == StrH || kind == StrD) return;

@@ -371,7 +371,7 @@ void resume(GADGET_ARGS) {
     t->native.connect(*s);
     return enter(c, s, budget + 1, nzcv, t);  // the branch has been counted
   }
-  t->native.left = nullptr;
+  t->native.near()->left = nullptr;
   t->reason = gstate::Away;
   t->pc = pc;
   t->budget = budget;

@@ -1,12 +1,19 @@
 // The code of one CPU lies in one stretch of address space, so that all of it is within
 // reach of near jumps. Pieces are only added; all go at once. It begins with the routines
-// that the pieces share.
+// that the pieces share. Before it lies what they share besides, behind it the guest's
+// memory.
+//
+// Only whole pages can be mapped. Behind a text that ends within its last page compiled code
+// reads zeros. The last part of a segment that can be written is left to the gadgets, and so
+// is all of one that begins within a page; no program's memory has such, or two segments in
+// one page.
 
 #include "pkg/arm/native.h"
 
 #include <sys/mman.h>
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "pkg/arm/engine.h"
@@ -17,86 +24,86 @@ namespace arm {
 namespace {
 
 constexpr size_t MaxBytes = 256 << 10;  // of one piece
+constexpr size_t Page = Buffer::Page;
+constexpr size_t Nearby = (sizeof(Native::Near) + Page - 1) / Page * Page;
+constexpr size_t Guard = 1 << 16, Space = size_t(1) << 32;  // addresses may be just outside
 
-using Window = Native::Window;
-
-// Emits a routine that finds the guest address rcx, and eax bytes more than a word, in
-// any segment: carry set, the host's address in rcx and 0 in rax, or carry clear.
-void emitLocate(Assembler& a, size_t windows, size_t limit) {
-  a.push(rdx);
-  a.push(rsi);
-  a.mov64(rsi, State);
-  a.alu64(ADD, {rsi}, uint32_t(windows));
-  uint8_t* loop = a.p;
-  a.mov(rdx, {rcx});
-  a.alu(SUB, rdx, at(rsi, offsetof(Window, base)));
-  a.alu(CMP, rdx, at(rsi, limit));
-  uint8_t* outside = a.jump(NC);
-  a.alu(ADD, rdx, {rax});
-  a.alu(CMP, rdx, at(rsi, limit));
-  uint8_t* found = a.jump(CY);
-  a.land(outside);
-  a.alu64(ADD, {rsi}, sizeof(Window));
-  a.alu(CMP, at(rsi, offsetof(Window, load)), 0u);
-  Assembler::land(a.jump(NE), loop);
-  a.pop(rsi);
-  a.pop(rdx);
-  a.ret();
-  a.land(found);
-  a.alu(SUB, rdx, {rax});
-  a.mov64(rcx, rdx);
-  a.alu64(ADD, rcx, at(rsi, offsetof(Window, ptr)));
-  a.mov({rax}, 0);
-  a.complement();  // host addresses do not wrap
-  a.pop(rsi);
-  a.pop(rdx);
-  a.ret();
-}
+struct sigaction others;  // what handles faults that are not the guest's
 
 }  // namespace
 
-Native::Native() {
-  compares[0x02] = 2;  // greater
-  compares[0x03] = 8;  // less
-  compares[0x42] = 6;  // equal
-  compares[0x47] = 3;  // unordered
+// A fault in compiled code goes on as if the code had refused the instruction.
+void Native::fault(int signal, siginfo_t* info, void* context) {
+  auto& regs = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
+  auto at = reinterpret_cast<const uint8_t*>(regs[REG_RIP]);
+  const Native* n = running;
+  if (n && !n->accesses_.empty() && at >= n->accesses_[0].code && at < n->code_ + n->used_) {
+    const Access& access = *--std::ranges::upper_bound(n->accesses_, at, {}, &Access::code);
+    CPU& c = *reinterpret_cast<CPU*>(regs[REG_RDI]);
+    greg_t flags = regs[REG_EFL];
+    if (access.owed & FlagN) c.N = flags >> 7 & 1;
+    if (access.owed & FlagZ) c.Z = flags >> 6 & 1;
+    if (access.owed & FlagC) c.C = (flags & 1) != access.borrow;
+    if (access.owed & FlagV) c.V = flags >> 11 & 1;
+    regs[REG_RAX] = access.pc;
+    regs[REG_RDX] += access.left;
+    regs[REG_RIP] = reinterpret_cast<greg_t>(n->routines_.single);
+  } else if (others.sa_flags & SA_SIGINFO) {
+    others.sa_sigaction(signal, info, context);
+  } else {
+    sigaction(signal, &others, nullptr);  // and the fault happens again
+  }
 }
 
 void Native::open(CPU& c, const Threaded& t) {
-  void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE | PROT_EXEC,
-                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (!Buffer::shows()) return;
+  static std::once_flag once;
+  std::call_once(once, [] {
+    struct sigaction ours = {};
+    ours.sa_sigaction = fault;
+    ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    sigaction(SIGSEGV, &ours, &others);
+  });
+  size_t all = Nearby + room + Guard + Space + Guard;
+  void* p = mmap(nullptr, all, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   if (p == MAP_FAILED) return;
-  code_ = static_cast<uint8_t*>(p);
-  mapped_ = room;
-  Assembler a(code_);
-  auto state = reinterpret_cast<const char*>(&t), windows = reinterpret_cast<const char*>(windows_);
-  for (bool load : {false, true}) {
-    routines_.locate[load] = a.p;
-    size_t limit = load ? offsetof(Window, load) : offsetof(Window, store);
-    emitLocate(a, size_t(windows - state), limit);
+  mapped_ = all;
+  if (mprotect(p, Nearby + room, PROT_READ | PROT_WRITE | PROT_EXEC) < 0) {
+    munmap(p, all);
+    return;
   }
-  Piece ways(c, t, a.p, routines_);
+  near_ = new (p) Near();
+  near_->compares[0x02] = 2;  // greater
+  near_->compares[0x03] = 8;  // less
+  near_->compares[0x42] = 6;  // equal
+  near_->compares[0x47] = 3;  // unordered
+  code_ = static_cast<uint8_t*>(p) + Nearby;
+  memory_ = code_ + room + Guard;
+  map(*c.Mem);
+  Piece ways(c, t, code_, routines_);
   ways.emitWays(routines_);
   used_ = size_t(ways.end() - code_);
 }
 
 void Native::compile(CPU& c, Threaded& t, gslot* from) {
   if (code(*from)) return;
-  if (code_ && used_ + MaxBytes > mapped_) t.dropnative();
+  if (code_ && used_ + MaxBytes > room) t.dropnative();
   if (!code_) open(c, t);
   if (!code_) return;  // the gadgets do without
   Piece piece(c, t, code_ + used_, routines_);
   if (!piece.collect(from)) return;
   piece.emit();
   used_ = size_t(piece.end() - code_);
+  accesses_.insert(accesses_.end(), piece.accesses().begin(), piece.accesses().end());
 }
 
 void Native::clear() {
   if (!code_) return;
-  munmap(code_, mapped_);
+  munmap(near_, mapped_);
   code_ = nullptr;
   used_ = 0;
-  std::ranges::fill(landings, Landing{});
+  accesses_.clear();
+  shown_.clear();
 }
 
 const uint8_t* Native::code(const gslot& s) const {
@@ -105,18 +112,32 @@ const uint8_t* Native::code(const gslot& s) const {
 }
 
 void Native::connect(const gslot& s) {
-  uint8_t* from = std::exchange(left, nullptr);
+  uint8_t* from = std::exchange(near_->left, nullptr);
   const uint8_t* to = code(s);
   if (!to) return;
   if (from)
     Assembler::becomeJump(from, to);
   else
-    landings[s.pc / 4 % Landings] = {s.pc, to};
+    near_->landings[s.pc / 4 % Landings] = {s.pc, to};
 }
 
-void Native::segment(size_t i, const gseg& at, bool writable) {
-  uint32_t limit = at.len >= 4 ? std::min(at.len - 3, 1u << 31) : 0;
-  windows_[i] = {at.ptr, at.base, limit, writable ? limit : 0, 0};
+void Native::map(const Mem& mem) {
+  if (!code_) return;
+  shown_.resize(mem.Segs().size());
+  for (size_t i = 0; i < shown_.size(); i++) {
+    const Seg& s = *mem.Segs()[i];
+    Shown& shown = shown_[i];
+    size_t size = (s.Data.size() + (s.ReadOnly ? Page - 1 : 0)) / Page * Page;
+    if (s.Base % Page || s.Base + size > Space) size = 0;
+    if (shown.identity == s.Data.identity() && shown.size == size) continue;
+    size_t keep = shown.identity == s.Data.identity() ? std::min(size, shown.size) : 0;
+    uint8_t* at = memory_ + s.Base;
+    if (keep < shown.size)
+      mmap(at + keep, shown.size - keep, PROT_NONE,
+           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+    shown = {s.Data.identity(), keep};
+    if (keep < size && s.Data.show(at + keep, keep, size, !s.ReadOnly)) shown.size = size;
+  }
 }
 
 }  // namespace arm

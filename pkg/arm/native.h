@@ -9,23 +9,30 @@
 // All pieces keep the guest's registers in the same places, so one jumps into another
 // as it is. A jump to where no code was yet leaves through `resume`, which connects it
 // once there is some.
+//
+// Compiled code does not look for the memory's segments. It finds them where the guest
+// does, in four gigabytes that hold nothing else. Whatever else it touches there is a fault
+// of the host, whose handler lets the instruction's own gadget do it again.
 #pragma once
+
+#include <signal.h>
 
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 namespace arm {
 
 struct CPU;
 struct gslot;
-struct gseg;
+class Mem;
 struct Threaded;
 
 class Native {
  public:
   static constexpr int Hot = 256;  // taken branches that make a slot worth compiling
 
-  Native();
+  Native() = default;
   Native(const Native&) = delete;
   Native& operator=(const Native&) = delete;
   ~Native() { clear(); }
@@ -43,21 +50,13 @@ class Native {
   // Connects the jump that has just left compiled code with the code at its target.
   void connect(const gslot& s);
 
-  // Says where the memory's segment i is during this run.
-  void segment(size_t i, const gseg& at, bool writable);
+  // Maps the segments as they are now, if there is any code.
+  void map(const Mem& mem);
+
+  // The one whose code the calling task may be in.
+  static inline constinit thread_local const Native* running = nullptr;
 
   size_t size() const { return used_; }
-
-  // N Z C V after a comparison, by what LAHF gives on the host.
-  uint8_t compares[0x48] = {};
-
-  // A segment, and the offsets below which a word can be loaded or stored. There are
-  // fifteen; any other is empty.
-  struct Window {
-    uint8_t* ptr;
-    uint32_t base, load, store, unused;
-  };
-  const Window& window(size_t i) const { return windows_[i < 15 ? i : 15]; }
 
   // Where computed jumps have gone, by the lowest bits of the address.
   struct Landing {
@@ -65,28 +64,50 @@ class Native {
     const uint8_t* code = nullptr;
   };
   static constexpr uint32_t Landings = 512;
-  Landing landings[Landings];
 
-  uint8_t* left = nullptr;  // after the call by which a jump left that can be connected
+  // What compiled code reaches from the guest's memory, far below it.
+  struct Near {
+    Landing landings[Landings];
+    uint8_t* left;           // after the call by which a jump left that can be connected
+    uint8_t compares[0x48];  // N Z C V after a comparison, by what LAHF gives on the host
+  };
+  Near* near() const { return near_; }
+  uint8_t* memory() const { return memory_; }  // the guest's address 0
 
   // Routines that all pieces share.
   struct Routines {
-    const uint8_t* locate[2];  // find an address to store to, to load from
-    const uint8_t* in;         // from a gadget to the code at rax
-    const uint8_t* resume;     // to the gadgets: go on at the guest address in rax,
-    const uint8_t* connect;    // the same, called by a jump that can be connected,
-    const uint8_t* single;     // and the instruction there by its own gadget
+    const uint8_t* in;       // from a gadget to the code at rax
+    const uint8_t* resume;   // to the gadgets: go on at the guest address in rax,
+    const uint8_t* connect;  // the same, called by a jump that can be connected,
+    const uint8_t* single;   // and the instruction there by its own gadget
+  };
+
+  // From here up to the next access, a fault is that of the instruction at pc.
+  struct Access {
+    const uint8_t* code;
+    uint32_t pc;
+    uint32_t left;  // instructions to give back to the budget
+    uint8_t owed;   // flags that only the host has,
+    bool borrow;    // with its carry being the opposite of the guest's
   };
 
   size_t room = 16 << 20;  // address space; pages come when used
 
  private:
   void open(CPU& c, const Threaded& t);
+  static void fault(int signal, siginfo_t* info, void* context);
 
   uint8_t* code_ = nullptr;
   size_t mapped_ = 0, used_ = 0;
+  Near* near_ = nullptr;
+  uint8_t* memory_ = nullptr;
   Routines routines_ = {};
-  Window windows_[16] = {};  // the last stays empty
+  std::vector<Access> accesses_;  // in the order of the code
+  struct Shown {
+    off_t identity = 0;
+    size_t size = 0;
+  };
+  std::vector<Shown> shown_;  // of each segment
 };
 
 }  // namespace arm

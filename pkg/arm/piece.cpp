@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t MaxOps = 512;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
-constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 12, 14};
+constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 13, 14};
 
 // An instruction that only computes, on registers but the program counter, so that its
 // handler cannot throw; or a foreign one.
@@ -61,7 +61,7 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
 
   uint32_t w = d.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
   if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
-  if (loadstore(w)) return n != 15 && t != 15 && (fixedOffset(w) || m != 15) ? Memory : Foreign;
+  if (loadstore(w)) return n != 15 && t != 15 && (fixedOffset(w) || m != 15) ? LoadStore : Foreign;
   if ((w & 0x0E400000) == 0x08000000)  // LDM, STM
     return n != 15 && w & 0xFFFF && (bit(w, 20) || !bit(w, 15)) ? Block : Foreign;
   if ((w & 0x0E1000D0) == 0x000000D0)  // LDRD, STRD
@@ -82,9 +82,10 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   return computing(w);
 }
 
-// What an instruction reads of the flags, and what it always sets.
+// What an instruction reads of the flags, what it always sets, and what the host's say then.
 struct FlagUse {
   uint8_t reads, sets;
+  Live live;
 };
 
 FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
@@ -106,7 +107,14 @@ FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
   }
   if (carries(op)) reads |= FlagC;
   uint8_t sets = !flagged || d.cond() < 14 ? 0 : logical(op) ? FlagN | FlagZ : AllFlags;
-  return {reads, sets};
+  bool adds = op == Add || op == Adc || op == Cmn;
+  return {reads, sets, logical(op) ? Sign : adds ? AfterAdd : AfterSub};
+}
+
+// Whether the host's flags tell a condition.
+bool tells(Live live, unsigned cc) {
+  return live == AfterSub || (live == Sign && (cc / 2 == 0 || cc / 2 == 2)) ||
+         (live == AfterAdd && cc / 2 != 4);
 }
 
 }  // namespace
@@ -176,12 +184,12 @@ bool Piece::collect(gslot* from) {
 
 // Second pass
 
-// The number of instructions from item i up to a branch, a head or the trace's end.
+// The number of instructions from item i up to a loop's end, a head or the trace's end.
 uint32_t Piece::length(size_t i) const {
   for (uint32_t n = 0;; i++) {
     if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s->pc))) return n;
     n++;
-    if (items_[i].kind == Branch || items_[i].ends()) return n;
+    if (items_[i].ends() || items_[i].loops()) return n;
   }
 }
 
@@ -197,6 +205,7 @@ void Piece::begin(size_t i, Head* head) {
     refuse(a_.jump(NE), *s);
   }
   live_ = Nothing;
+  owed_ = 0;
 }
 
 void Piece::emit() {
@@ -220,8 +229,7 @@ void Piece::emit() {
 // compares the guest's, which are bytes of 0 and 1.
 Cc Piece::condition(unsigned cc) {
   static constexpr Cc plain[] = {E, NE, NC, CY, S, NS, O, NO, A, BE, GE, L, G, LE};
-  if (live_ == AfterSub || (live_ == Sign && (cc / 2 == 0 || cc / 2 == 2))) return plain[cc];
-  if (live_ == AfterAdd && cc / 2 != 4) return cc / 2 == 1 ? Cc(plain[cc] ^ 1) : plain[cc];
+  if (tells(live_, cc)) return live_ == AfterAdd && cc / 2 == 1 ? Cc(plain[cc] ^ 1) : plain[cc];
 
   Place n = field(&cpu_.N), z = field(&cpu_.Z), c = field(&cpu_.C), v = field(&cpu_.V);
   Cc holds = cc < 8 ? NE : cc < 10 ? A : E;
@@ -240,26 +248,57 @@ Cc Piece::condition(unsigned cc) {
   return cc & 1 ? Cc(holds ^ 1) : holds;
 }
 
+// Stores some of the flags that the host has.
+void Piece::storeFlags(Live live, uint8_t flags) {
+  if (flags & FlagN) a_.set(S, field(&cpu_.N));
+  if (flags & FlagZ) a_.set(E, field(&cpu_.Z));
+  if (live != Sign && flags & FlagC) a_.set(live == AfterSub ? NC : CY, field(&cpu_.C));
+  if (live != Sign && flags & FlagV) a_.set(O, field(&cpu_.V));
+}
+
 void Piece::setflags(Live live) {
-  if (wanted_ & FlagN) a_.set(S, field(&cpu_.N));
-  if (wanted_ & FlagZ) a_.set(E, field(&cpu_.Z));
-  if (live != Sign && wanted_ & FlagC) a_.set(live == AfterSub ? NC : CY, field(&cpu_.C));
-  if (live != Sign && wanted_ & FlagV) a_.set(O, field(&cpu_.V));
+  storeFlags(live, wanted_);
   live_ = live;
 }
 
-// The flags that may be read after item i, before they are set again. Whatever can leave
-// the piece shows them all.
-uint8_t Piece::wanted(size_t i) const {
+// The flags that may be read after item i from the CPU record, before they are set again.
+// Whatever can leave the piece shows them all. But as long as the host has them, those who
+// leave store them on their way: branches out of the run, and accesses that fault.
+uint8_t Piece::wanted(size_t i, bool* owed) const {
   uint8_t open = AllFlags, wanted = 0;
+  const Item& first = items_[i];
+  Live live = Nothing;
+  if (first.cond() == 14 && first.kind <= Shifting)
+    live = flagUse(*first.s, *first.d, first.kind == Shifting).live;
+  *owed = false;
   for (uint32_t left = left_ - 1; open; left--) {
     const Item& next = items_[++i];
-    if (left == 0 || next.kind > Shifting || next.kind == Foreign) return wanted | open;
+    if (left == 0) return wanted | open;
+    bool leaves = next.kind == Branch ? !next.ends() && !next.loops() : next.kind == LoadStore;
+    if (live && (leaves || next.kind == Compute) && keepsFlags(next) &&
+        (next.cond() >= 14 || tells(live, next.cond()))) {
+      *owed |= leaves;
+      continue;
+    }
+    if (next.kind > Shifting || next.kind == Foreign) return wanted | open;
     FlagUse use = flagUse(*next.s, *next.d, next.kind == Shifting);
     wanted |= use.reads & open;
     open &= ~use.sets;
+    live = Nothing;
   }
   return wanted;
+}
+
+// Whether the host's flags outlive an instruction.
+bool Piece::keepsFlags(const Item& i) const {
+  unsigned g = i.s->gidx;
+  if (i.kind != LoadStore)
+    return i.kind == Branch || g == Const || g == MovR || g == Nop || sum(*i.s);
+  uint32_t w = i.d->w;
+  bool moves = !bit(w, 24) || bit(w, 21);
+  if (fixedOffset(w)) return !moves || !R(i.s->rn).memory;
+  bool scales = i.s->sh < 4 && bits(w, 5, 2) == Lsl && !R(i.s->rm).memory;
+  return !moves && bit(w, 23) && (i.s->sh == 0 || scales);
 }
 
 // From a number in rcx to the four bytes of the CPU.
@@ -273,16 +312,19 @@ void Piece::spreadFlags() {
 void Piece::op(size_t at) {
   const Item &i = items_[at], *next = left_ > 1 ? &items_[at + 1] : nullptr;
   if (i.kind == Branch) return branch(*i.s);
-  unsigned g = i.s->gidx;
-  bool pure = g == Const || g == MovR || g == Nop || sum(*i.s);  // keeps the host's flags
+  bool pure = keepsFlags(i);
   if (i.cond() < 14 && !skip_) skip_ = a_.jump(Cc(condition(i.cond()) ^ 1));
   before_ = live_;
-  if (!pure) live_ = Nothing;
-  wanted_ = wanted(at);
+  if (!pure) {
+    bool owed;
+    wanted_ = wanted(at, &owed);
+    owed_ = owed ? AllFlags & ~wanted_ : 0;
+    live_ = Nothing;
+  }
   perform(i);
   if (!skip_) return;
-  bool keepsFlags = pure || (i.kind != Handled && i.kind != Float && live_ == Nothing);
-  if (keepsFlags && next && next->kind != Branch && next->cond() == i.cond()) return;
+  bool keeps = pure || (i.kind != Handled && i.kind != Float && live_ == Nothing);
+  if (keeps && next && next->kind != Branch && next->cond() == i.cond()) return;
   a_.land(skip_);
   skip_ = nullptr;
   if (!pure) live_ = Nothing;
@@ -291,7 +333,7 @@ void Piece::op(size_t at) {
 void Piece::branch(const gslot& s) {
   if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
   uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
-  exits_.push_back({from, s.to->pc, s.to->pc <= s.pc});
+  exits_.push_back({from, s.to->pc, s.to->pc <= s.pc, left_ - 1, live_, owed_});
 }
 
 // A jump in the middle of a run gives back what the run has not done.
@@ -312,7 +354,7 @@ void Piece::go() {
   a_.alu(AND, {rax}, ~3u);
   a_.mov(rcx, {rax});
   a_.alu(AND, {rcx}, 4 * (Native::Landings - 1));
-  Place landing = state(state_.native.landings);
+  Place landing = near(state_.native.near()->landings);
   landing.index = rcx;
   landing.scale = 2;
   a_.alu64(CMP, rax, landing);
@@ -332,17 +374,8 @@ void Piece::exchange(const Item& i) {
   go();
 }
 
-// The rare ways: other segments, ways out, ways in.
+// The rare ways: ways out, ways in.
 void Piece::finish() {
-  for (Miss& m : misses_) {
-    for (uint8_t* from : m.from)
-      if (from) a_.land(from);
-    a_.alu(ADD, {rcx}, m.base);
-    m.extra ? a_.mov({rax}, m.extra) : a_.alu(XOR, rax, {rax});
-    a_.call(routines_.locate[m.load]);
-    Assembler::land(a_.jump(CY), m.back);
-    refusals_.push_back({a_.jump(), m.pc, m.left});
-  }
   for (Refusal& r : refusals_) {
     a_.land(r.from);
     a_.alu64(ADD, {Budget}, r.back);
@@ -366,9 +399,13 @@ void Piece::leave(const Exit& e) {
   const gslot* s = state_.find(e.pc);
   const uint8_t* code = here ? head->second.code : s ? state_.native.code(*s) : nullptr;
   bool asks = e.behind && !here;  // a loop through other pieces ends too if someone waits
-  if (code && !asks) return Assembler::land(e.from, code);
+  bool owes = e.live && e.owed;
+  if (code && !asks && !owes && !e.back) return Assembler::land(e.from, code);
 
   a_.land(e.from);
+  if (owes) storeFlags(e.live, e.owed);
+  if (e.back) a_.alu64(ADD, {Budget}, e.back);
+  if (code && !asks) return jumpTo(code);
   a_.mov({rax}, e.pc);
   if (asks) {
     a_.cmpByte(field(&cpu_.Pending), 0);
@@ -381,17 +418,19 @@ void Piece::emitWays(Native::Routines& to) {
   to.in = a_.p;
   spreadFlags();
   for (int i : guests) a_.mov(places_[i].reg, field(&cpu_.R[i]));
+  a_.mov64(Memory, static_cast<const void*>(state_.native.memory()));
   a_.jumpTo({rax});
 
   to.connect = a_.p;
   a_.pop(rcx);
-  a_.store64(state(&state_.native.left), rcx);
+  a_.store64(near(&state_.native.near()->left), rcx);
   for (auto [way, gadget] : {std::pair{&to.resume, &resume}, std::pair{&to.single, &single}}) {
     *way = a_.p;
     for (int i : guests) a_.store(field(&cpu_.R[i]), places_[i].reg);
     a_.mov(rsi, {rax});
     a_.scale(rcx, field(&cpu_.N), 0x80402010);  // gathers the flags in the top bits
     a_.shift(SHR, rcx, 28);
+    a_.mov64(r8, static_cast<const void*>(&state_));
     a_.mov64(rax, reinterpret_cast<void*>(gadget));
     a_.jumpTo({rax});
   }

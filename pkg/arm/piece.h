@@ -21,14 +21,15 @@
 
 namespace arm {
 
-// What gadgets get: CPU, slot, budget, flags, state. The slot is needed only when
-// leaving, the flags not at all. rax and rcx are scratch.
-constexpr Host Cpu = rdi, Budget = rdx, State = r8;
+// Gadgets get the CPU, the slot, the budget, the flags and the state. Compiled code needs
+// the slot and the state only when leaving, the flags not at all. It has the guest's memory in
+// place of the state. rax and rcx are scratch.
+constexpr Host Cpu = rdi, Budget = rdx, Memory = r8;
 
 // How an instruction is compiled. Some have no gadget but occur in hot code.
 enum Kind : uint8_t {
-  Foreign, Compute, Shifting, Memory, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend, Handled,
-  Float, Sqrt, CorePair, Literal,
+  Foreign, Compute, Shifting, LoadStore, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend,
+  Handled, Float, Sqrt, CorePair, Literal,
   Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
 };
 
@@ -53,6 +54,7 @@ class Piece {
   // In place of a piece: the routines that lead into and out of all of them.
   void emitWays(Native::Routines& to);
   uint8_t* end() const { return a_.p; }
+  const std::vector<Native::Access>& accesses() const { return accesses_; }
 
  private:
   // An instruction to perform; a Foreign one ends a trace and is done elsewhere.
@@ -68,6 +70,7 @@ class Piece {
       bool jumps = kind >= Exchange || (kind == Block && bit(d->w, 20) && bit(d->w, 15));
       return kind == Foreign || (jumps && cond() == 14);
     }
+    bool loops() const { return kind == Branch && s->to->pc <= s->pc; }
   };
   // Where code is entered.
   struct Head {
@@ -80,19 +83,15 @@ class Piece {
     uint8_t* from;
     uint32_t pc;
     bool behind;  // closes a loop
+    uint32_t back = 0;  // instructions to give back to the budget
+    Live live = Nothing;
+    uint8_t owed = 0;  // flags that the host has, and the CPU record has not
   };
   // A jump to an instruction's own gadget, which must not lead back here.
   struct Refusal {
     uint8_t* from;
     uint32_t pc;
     uint32_t back;  // instructions to give back to the budget
-  };
-  // An access outside the segment that it met before.
-  struct Miss {
-    uint8_t *from[2], *back;
-    uint32_t base, extra;
-    bool load;
-    uint32_t pc, left;
   };
 
   Head& head(gslot* s);
@@ -102,7 +101,9 @@ class Piece {
   void begin(size_t i, Head* head);
 
   void op(size_t at);
-  uint8_t wanted(size_t i) const;
+  uint8_t wanted(size_t i, bool* owed) const;
+  bool keepsFlags(const Item& i) const;
+  void storeFlags(Live live, uint8_t flags);
   void perform(const Item& i);
   std::optional<Place> sum(const gslot& s) const;
   void compute(const gslot& s);
@@ -129,7 +130,7 @@ class Piece {
   void literal(const Item& i);
   void result(const gslot& s, uint8_t prefix);
 
-  Place reach(const Item& i, Place address, uint32_t extra, bool load);
+  Place reach(const Item& i, Place address);
   Place address(uint8_t reg, uint32_t offset);
   void go();
   void go(const gslot& from, uint32_t to);
@@ -148,7 +149,7 @@ class Piece {
     return at(base, size_t(static_cast<const char*>(p) - static_cast<const char*>(object)));
   }
   Place field(const void* p) const { return member(Cpu, &cpu_, p); }
-  Place state(const void* p) const { return member(State, &state_, p); }
+  Place near(const void* p) const { return member(Memory, state_.native.memory(), p); }
 
   CPU& cpu_;
   const Threaded& state_;
@@ -164,10 +165,11 @@ class Piece {
   Place places_[16];
   std::vector<Exit> exits_;
   std::vector<Refusal> refusals_;
-  std::vector<Miss> misses_;
+  std::vector<Native::Access> accesses_;
   Live live_ = Nothing;
   Live before_ = Nothing;      // what the host's flags say as an instruction begins
   uint8_t wanted_ = AllFlags;  // those that someone may read before they are set again
+  uint8_t owed_ = 0;           // those that who leaves has to store, as long as they live
   uint8_t* skip_ = nullptr;    // jumps over instructions whose common condition fails
   uint32_t left_ = 0;  // instructions that the current run has yet to do
 };

@@ -20,7 +20,7 @@ constexpr ShiftOp shifts[] = {SHL, SHR, SAR, ROR};
 void Piece::perform(const Item& i) {
   const gslot& s = *i.s;
   switch (i.kind) {
-    case Memory: return memory(i);
+    case LoadStore: return memory(i);
     case Block: return block(i);
     case Pair: return pair(i);
     case Exchange: return exchange(i);
@@ -51,10 +51,10 @@ void Piece::perform(const Item& i) {
     case TableTo:
       a_.mov(rax, R(s.rm));
       if (s.sh) a_.shift(SHL, rax, s.sh);
-      a_.mov(rax, reach(i, at(rax, s.pc + 8), 0, true));
+      a_.mov(rax, reach(i, at(rax, s.pc + 8)));
       return go();
     case PopTo:
-      a_.mov(rax, reach(i, address(s.rn, 0), 0, true));
+      a_.mov(rax, reach(i, address(s.rn, 0)));
       a_.alu(ADD, R(s.rn), s.imm);
       return go();
     case AddTo:
@@ -245,7 +245,7 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   if (shifted) {
     a_.mov(y.reg, R(s.rm));
     a_.shift(shifts[form - Shifted], y.reg, s.sh);
-    if (flagged && logical(op) && wanted_ & FlagC) a_.set(CY, field(&cpu_.C));
+    if (flagged && logical(op) && (wanted_ | owed_) & FlagC) a_.set(CY, field(&cpu_.C));
   } else if (immediate && flagged && logical(op) && s.rs & 2) {
     a_.movByte(field(&cpu_.C), s.rs & 1);
   }
@@ -284,31 +284,16 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
   if (writes(op)) a_.store(d, to);
 }
 
-// Finds the word at a guest address, and `extra` bytes more, for the access that
-// follows: at rax + rcx. The address is computed by lea if its registers allow.
-Place Piece::reach(const Item& i, Place address, uint32_t extra, bool load) {
-  // What has not run yet may be anywhere, but what the stack pointer leads to.
-  auto& segs = cpu_.Mem->Segs();
-  Seg* met = i.d->seg ? i.d->seg : i.s->rn == 13 * 4 ? cpu_.Mem->Seg(cpu_.R[13]) : cpu_.Mem->last();
-  auto seg = std::ranges::find(segs, met, &std::shared_ptr<Seg>::get);
-  auto& window = state_.native.window(size_t(seg - segs.begin()));
-  Miss miss = {{}, nullptr, met ? met->Base : 0, extra, load, i.s->pc, left_};
-
-  address.offset = int32_t(uint32_t(address.offset) - miss.base);
-  a_.lea(rcx, address);
-  Host last = rcx;
-  if (extra) {
-    last = rax;
-    a_.mov(rax, {rcx});
-    a_.alu(ADD, {rax}, extra);
-    miss.from[1] = a_.jump(CY);
+// The guest address as an operand of the access that follows. That must come before the
+// instruction changes anything: it may fault, and the instruction is done again.
+Place Piece::reach(const Item& i, Place address) {
+  uint8_t made = live_ == Nothing ? 0 : live_ == Sign ? FlagN | FlagZ : AllFlags;
+  accesses_.push_back({a_.p, i.s->pc, left_, uint8_t(owed_ & made), live_ == AfterSub});
+  if (address.index != rsp || address.offset != int16_t(address.offset)) {  // it may wrap
+    a_.lea(rcx, address);
+    address = at(rcx, 0);
   }
-  a_.alu(CMP, last, state(load ? &window.load : &window.store));
-  miss.from[0] = a_.jump(NC);
-  a_.mov64(rax, state(&window.ptr));
-  miss.back = a_.p;
-  misses_.push_back(miss);
-  return {rax, true, 0, rcx, 0};
+  return {Memory, true, address.offset, address.reg};
 }
 
 // The address in a guest register plus an offset.
@@ -334,9 +319,11 @@ void Piece::memory(const Item& i) {
     if (!bit(w, 23)) a_.negate(rax);
   };
   auto move = [&] {
-    if (immediate) return a_.alu(ADD, R(s.rn), s.imm);
+    Place base = R(s.rn);
+    if (immediate && !base.memory) return a_.lea(base.reg, at(base.reg, s.imm));
+    if (immediate) return a_.alu(ADD, base, s.imm);
     offset();
-    a_.aluTo(ADD, R(s.rn), rax);
+    a_.aluTo(ADD, base, rax);
   };
 
   Place where = address(s.rn, pre && immediate ? s.imm : 0);
@@ -346,16 +333,12 @@ void Piece::memory(const Item& i) {
     where.index = scaled ? m.reg : rax;
     where.scale = scaled ? s.sh : 0;
   }
-  Place there = reach(i, where, 0, load);
-  if (load ? moves && !immediate : d.memory) {  // rax is needed
-    a_.alu64(ADD, rcx, {rax});
-    there = at(rcx, 0);
-  }
+  Place there = reach(i, where);
 
-  Host value = d.memory ? rax : d.reg;
+  Host value = load && moves ? rcx : d.memory ? rax : d.reg;
   if (load) {
-    if (moves) move();  // a loaded base wins
     word ? a_.mov(value, there) : a_.extend(extensions[extra ? type : 0], value, there);
+    if (moves) move();  // a loaded base wins
     return a_.store(d, value);
   }
   a_.mov(value, d);
@@ -391,22 +374,28 @@ void Piece::block(const Item& i) {
   bool pre = bit(w, 24), up = bit(w, 23), writeback = bit(w, 21), load = bit(w, 20);
   uint8_t n = uint8_t(bits(w, 16, 4));
   uint32_t start = (up ? 0 : -size) + (pre == up ? 4 : 0);
-  reach(i, address(4 * n, start), size - 4, load);
-  a_.alu64(ADD, rcx, {rax});
+  a_.mov(rcx, places_[n]);
+  Place there = reach(i, at(rcx, start));
+  auto word = [&](uint32_t offset) {
+    Place p = there;
+    p.offset += int32_t(offset);
+    return p;
+  };
+  if (load) a_.mov(rax, word(size - 4));  // all is there or nothing is loaded
 
-  size_t offset = 0;
+  uint32_t offset = 0;
   for (uint32_t left = list & 0x7FFF; left; left &= left - 1, offset += 4) {
     Place p = places_[std::countr_zero(left)];
     Host value = p.memory ? rax : p.reg;
     if (load) {
-      a_.mov(value, at(rcx, offset));
+      a_.mov(value, word(offset));
       a_.store(p, value);
     } else {
       a_.mov(value, p);
-      a_.store(at(rcx, offset), value);
+      a_.store(word(offset), value);
     }
   }
-  if (list >> 15) a_.mov(rax, at(rcx, offset));
+  if (list >> 15) a_.mov(rax, word(offset));
   if (writeback && !(load && bit(list, n))) a_.alu(ADD, places_[n], up ? size : -size);
   if (list >> 15) go();
 }
@@ -426,23 +415,21 @@ void Piece::pair(const Item& i) {
 
   a_.mov(rcx, base);
   if (pre) apply({rcx});
-  reach(i, at(rcx, 0), 4, load);
-  a_.alu64(ADD, rcx, {rax});
+  Place low = reach(i, at(rcx, 0)), high = low;
+  high.offset = 4;
   if (load) {
-    a_.mov(rax, at(rcx, 0));
-    a_.push(rax);
-    a_.mov(rax, at(rcx, 4));
+    a_.mov64(rax, low);
   } else {
     a_.mov(rax, places_[t]);
-    a_.store(at(rcx, 0), rax);
+    a_.store(low, rax);
     a_.mov(rax, places_[t + 1]);
-    a_.store(at(rcx, 4), rax);
+    a_.store(high, rax);
   }
   if (!pre || bit(w, 21)) apply(base);
   if (!load) return;
-  a_.store(places_[t + 1], rax);  // loaded bases win
-  a_.pop(rax);
-  a_.store(places_[t], rax);
+  a_.store(places_[t], rax);  // loaded bases win
+  a_.shift(SHR, rax, 32, true);
+  a_.store(places_[t + 1], rax);
 }
 
 }  // namespace arm

@@ -81,9 +81,8 @@ void Piece::floating(const Item& i) {
 void Piece::floatMemory(const Item& i) {
   const gslot& s = *i.s;
   bool load = s.gidx == VldrD || s.gidx == VldrS, dbl = s.gidx <= VstrD;
-  reach(i, address(s.rn, s.imm), dbl ? 4 : 0, load);
-  a_.alu64(ADD, rcx, {rax});
-  Place from = load ? at(rcx, 0) : F(s.rd), to = load ? F(s.rd) : at(rcx, 0);
+  Place there = reach(i, address(s.rn, s.imm));
+  Place from = load ? there : F(s.rd), to = load ? F(s.rd) : there;
   if (dbl) {
     a_.mov64(rax, from);
     a_.store64(to, rax);
@@ -134,8 +133,9 @@ void Piece::floatCompare(const gslot& s) {
   // A table gives N Z C V for the four ways the host's flags can be.
   a_.lahf();
   a_.ahToEax();
-  a_.alu64(ADD, rax, {State});
-  a_.extend(Assembler::ZeroByte, rax, {rax, true, state(state_.native.compares).offset});
+  Place row = near(state_.native.near()->compares);
+  row.index = rax;
+  a_.extend(Assembler::ZeroByte, rax, row);
   a_.shift(SHL, rax, 28);
   a_.mov(rcx, field(&cpu_.FPSCR));
   a_.alu(AND, {rcx}, 0x0FFFFFFF);

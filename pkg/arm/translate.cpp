@@ -61,9 +61,9 @@ void loadSegments(Threaded& t, const Mem& mem) {
   for (size_t i = 0; i < std::max(n, t.known); i++) {
     Seg* s = i < n ? segs[i].get() : nullptr;
     t.segtab[i + 1] = s ? gseg{s->Data.data(), s->Base, uint32_t(s->Data.size())} : gseg{};
-    t.native.segment(i, t.segtab[i + 1], s && !s->ReadOnly);
   }
   t.known = n;
+  t.native.map(mem);
 }
 
 // Gives a slot its own gadget, or the test before it.
@@ -132,7 +132,9 @@ bool rungadgets(CPU& c, uint64_t n) {
   t.budget = n;
   while (slot) {
     t.slot = slot;
+    Native::running = &t.native;
     gadgetRun(&c, &t);
+    Native::running = nullptr;
     t.budget += std::exchange(t.rest, 0);
     pc = t.pc;
     if (t.reason == gstate::Done) break;
