@@ -11,6 +11,7 @@
 #include "pkg/arm/native.h"
 
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <mutex>
@@ -51,12 +52,16 @@ void Native::fault(int signal, siginfo_t* info, void* context) {
   } else if (others.sa_flags & SA_SIGINFO) {
     others.sa_sigaction(signal, info, context);
   } else {
-    sigaction(signal, &others, nullptr);  // and the fault happens again
+    sigaction(signal, &others, nullptr);
+    raise(signal);  // once this returns: it may have been sent, and not happen again
   }
 }
 
 void Native::open(CPU& c, const Threaded& t) {
-  if (!Buffer::shows()) return;
+  // Where the host limits the address space, one process would take it from all others.
+  rlimit space;
+  getrlimit(RLIMIT_AS, &space);
+  if (!Buffer::shows() || space.rlim_cur != RLIM_INFINITY) return;
   static std::once_flag once;
   std::call_once(once, [] {
     struct sigaction ours = {};
@@ -79,7 +84,7 @@ void Native::open(CPU& c, const Threaded& t) {
   near_->compares[0x47] = 3;  // unordered
   code_ = static_cast<uint8_t*>(p) + Nearby;
   memory_ = code_ + room + Guard;
-  map(*c.Mem);
+  if (!map(*c.Mem)) return clear();
   Piece ways(c, t, code_, routines_);
   ways.emitWays(routines_);
   used_ = size_t(ways.end() - code_);
@@ -121,8 +126,8 @@ void Native::connect(const gslot& s) {
     near_->landings[s.pc / 4 % Landings] = {s.pc, to};
 }
 
-void Native::map(const Mem& mem) {
-  if (!code_) return;
+bool Native::map(const Mem& mem) {
+  if (!code_) return true;
   shown_.resize(mem.Segs().size());
   for (size_t i = 0; i < shown_.size(); i++) {
     const Seg& s = *mem.Segs()[i];
@@ -132,12 +137,14 @@ void Native::map(const Mem& mem) {
     if (shown.identity == s.Data.identity() && shown.size == size) continue;
     size_t keep = shown.identity == s.Data.identity() ? std::min(size, shown.size) : 0;
     uint8_t* at = memory_ + s.Base;
-    if (keep < shown.size)
-      mmap(at + keep, shown.size - keep, PROT_NONE,
-           MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
-    shown = {s.Data.identity(), keep};
-    if (keep < size && s.Data.show(at + keep, keep, size, !s.ReadOnly)) shown.size = size;
+    if (keep < shown.size &&
+        mmap(at + keep, shown.size - keep, PROT_NONE,
+             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0) == MAP_FAILED)
+      return false;
+    if (keep < size && !s.Data.show(at + keep, keep, size, !s.ReadOnly)) return false;
+    shown = {s.Data.identity(), size};
   }
+  return true;
 }
 
 }  // namespace arm

@@ -50,8 +50,9 @@ class Native {
   // Connects the jump that has just left compiled code with the code at its target.
   void connect(const gslot& s);
 
-  // Maps the segments as they are now, if there is any code.
-  void map(const Mem& mem);
+  // Maps the segments as they are now, if there is any code. When that fails, the code must
+  // go: it may reach memory that others have by now.
+  bool map(const Mem& mem);
 
   // The one whose code the calling task may be in.
   static inline constinit thread_local const Native* running = nullptr;

@@ -63,7 +63,7 @@ void loadSegments(Threaded& t, const Mem& mem) {
     t.segtab[i + 1] = s ? gseg{s->Data.data(), s->Base, uint32_t(s->Data.size())} : gseg{};
   }
   t.known = n;
-  t.native.map(mem);
+  if (!t.native.map(mem)) t.dropnative();
 }
 
 // Gives a slot its own gadget, or the test before it.
