@@ -17,7 +17,9 @@
 #include "cmd/morvane/session.h"
 #include "pkg/gui/gui.h"
 #include "pkg/guest/guest.h"
+#include "zerovura/zerovura.h"
 #include "zoruduzo/player/sdl3/sdl3.h"
+#include "zoruduzo/zoruduzo.h"
 
 using base::Err;
 
@@ -33,6 +35,9 @@ void raisefilelimit() {
 
 // Boots and runs the first program; the exit status.
 int boot(std::vector<std::string> args) {
+  // From here on any sound file or song can be opened by its format.
+  zoruduzo::init();
+  zerovura::init();
   if (!args.empty()) args.erase(args.begin());  // the program's own name
   const char* root = getenv("MORVANE_ROOT");
   if (args.empty() && root && *root) args = {root};
