@@ -8,10 +8,10 @@
 
 #include <fmt/format.h>
 
-#include <cstdlib>
 #include <utility>
 
 #include "native/capabilities.h"
+#include "native/environment.h"
 #include "native/headless.h"
 #include "native/input/remote.h"
 #include "native/platform.h"
@@ -165,11 +165,6 @@ Agreement Negotiate() {
   agreed.events_only = agreed.simulated || HeadlessLaunch::Shared().Headless();
   agreed.background_launch = agreed.events_only || LaunchedInBackground();
   return agreed;
-}
-
-std::string Environment(const char* name) {
-  const char* value = std::getenv(name);
-  return value ? value : "";
 }
 
 }  // namespace game_runtime

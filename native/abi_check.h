@@ -43,7 +43,4 @@ struct Agreement {
 };
 Agreement Negotiate();
 
-// The value of an environment variable, empty when it is not set.
-std::string Environment(const char* name);
-
 }  // namespace game_runtime

@@ -7,6 +7,7 @@
 
 #include "native/calls/telephony.h"
 #include "native/capabilities.h"
+#include "native/environment.h"
 #include "native/host.h"
 #include "native/platform.h"
 #include "native/requests/applier.h"

@@ -13,6 +13,7 @@
 #include "native/host.h"
 #include "native/platform.h"
 #include "native/requests/applier.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -117,7 +118,7 @@ bool HeadlessWait(Host& host) {
   ResumeEventPump();
   fmt::print(stderr, "A window scene connected: starting video and attaching the window\n");
   if (SDL_InitSubSystem(SDL_INIT_VIDEO)) return true;
-  fmt::print(stderr, "SDL_InitSubSystem(video) failed: {}\n", SDL_GetError());
+  SdlFailed("SDL_InitSubSystem(video)");
   return host.Fail();
 }
 

@@ -15,6 +15,7 @@
 #include "native/calls/telephony.h"
 #include "native/capabilities.h"
 #include "native/closing.h"
+#include "native/environment.h"
 #include "native/headless.h"
 #include "native/loop.h"
 #include "native/render/framebuffer_store.h"
@@ -22,6 +23,7 @@
 #include "native/render/texture_store.h"
 #include "native/requests/applier.h"
 #include "native/requests/device_requests.h"
+#include "native/sdl_failure.h"
 #include "native/window_icon.h"
 
 std::span<const uint8_t> game_window_icon_png();
@@ -32,19 +34,13 @@ namespace {
 constexpr char kName[] = "Morvane";
 constexpr char kAssets[] = "/usr/share/morvane/assets";  // of an installed program
 
-// Reports that SDL could not do it.
-bool Trouble(const char* what) {
-  fmt::print(stderr, "{} failed: {}\n", what, SDL_GetError());
-  return false;
-}
-
 bool StartSdl(Host& host) {
   if (!SDL_SetAppMetadata(kName, "26.1.0 (2)", "io.github.morvane.Morvane"))
-    Trouble("SDL_SetAppMetadata");
+    SdlFailed("SDL_SetAppMetadata");
   if (host.Both(SendsTextEditing)) SDL_SetHint(SDL_HINT_IME_IMPLEMENTED_UI, "composition");
   SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");  // or the screen would never lock
   SDL_InitFlags video = host.agreed.events_only ? 0 : SDL_INIT_VIDEO;
-  if (!SDL_Init(SDL_INIT_EVENTS | video)) return Trouble("SDL_Init");
+  if (!SDL_Init(SDL_INIT_EVENTS | video)) return SdlFailed("SDL_Init");
 
   std::string assets = ResolveAssetDirectory(kAssets);
   host.sound_manifest = ResolveAudioManifest(assets, std::string(kAssets) + "/audio-manifest.tsv");
@@ -63,15 +59,15 @@ bool OpenWindow(Host& host) {
   // Such a core shows the window when it has given it a size.
   if (host.Core(GAME_CAPABILITY_WINDOW_CONTROL)) flags |= SDL_WINDOW_HIDDEN;
   host.window = SDL_CreateWindow(kName, int(host.viewport.w), int(host.viewport.h), flags);
-  if (!host.window) return Trouble("SDL_CreateWindow");
+  if (!host.window) return SdlFailed("SDL_CreateWindow");
   if (!SetWindowIcon(host.window, game_window_icon_png()) &&
       SDL_GetCurrentVideoDriver() != std::string_view("dummy"))
     fmt::print(stderr, "Window icon not set: {}\n", SDL_GetError());
 
   host.renderer = SDL_CreateRenderer(host.window, nullptr);
-  if (!host.renderer) return Trouble("SDL_CreateRenderer");
+  if (!host.renderer) return SdlFailed("SDL_CreateRenderer");
   if (!SDL_SetRenderDrawBlendMode(host.renderer, SDL_BLENDMODE_BLEND))
-    return Trouble("SDL_SetRenderDrawBlendMode");
+    return SdlFailed("SDL_SetRenderDrawBlendMode");
   // A core that runs already is told of its new viewport by the loop.
   return SetViewport(host, host.game ? host.viewport : WantedViewport(host));
 }
@@ -96,7 +92,7 @@ bool StartGame(Host& host) {
   if (!headless && !CreateGame(host)) return false;
   if (host.applier) host.applier->SetWindow(host.window);
   if (host.Core(GAME_CAPABILITY_RAW_INPUT) && !SDL_StartTextInput(host.window))
-    Trouble("SDL_StartTextInput");
+    SdlFailed("SDL_StartTextInput");
   if (host.Core(GAME_CAPABILITY_FRAMEBUFFERS))
     host.framebuffers = std::make_unique<FramebufferStore>(host.renderer);
   if (!StartPictures(host)) return false;
@@ -186,7 +182,7 @@ VirtualSize WantedViewport(const Host& host) {
 bool SetViewport(Host& host, VirtualSize size) {
   if (!SDL_SetRenderLogicalPresentation(host.renderer, int(size.w), int(size.h),
                                         SDL_LOGICAL_PRESENTATION_LETTERBOX)) {
-    Trouble("SDL_SetRenderLogicalPresentation");
+    SdlFailed("SDL_SetRenderLogicalPresentation");
     return host.Fail();
   }
   host.viewport = size;

@@ -23,6 +23,7 @@
 #include "native/render/render_commands.h"
 #include "native/render/texture_store.h"
 #include "native/requests/applier.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 
@@ -281,10 +282,7 @@ bool Loop::Draw(bool present) {
     SDL_SetRenderDrawColor(host_.renderer, 0, 0, 0, 255);
   else
     SDL_SetRenderDrawColor(host_.renderer, 18, 22, 32, 255);
-  if (!SDL_RenderClear(host_.renderer)) {
-    fmt::print(stderr, "SDL frame clear failed: {}\n", SDL_GetError());
-    return false;
-  }
+  if (!SDL_RenderClear(host_.renderer)) return SdlFailed("SDL frame clear");
   if (host_.framebuffers && !host_.framebuffers->Draw()) return false;
   if (host_.Both(UsesGameTextures) && !TakeGameTextures(host_.game, *host_.textures)) return false;
   if (!host_.commands->DrawCommands(&command_count_)) return false;

@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "native/capabilities.h"
+#include "native/environment.h"
 #include "native/platform.h"
 
 namespace game_runtime {

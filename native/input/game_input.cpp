@@ -4,11 +4,10 @@
 
 #include "native/input/game_input.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "native/capabilities.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -105,7 +104,7 @@ void GameInput::Gamepad(const SDL_Event& event) {
     if (SDL_Gamepad* pad = SDL_OpenGamepad(event.gdevice.which))
       pads_.push_back(pad);
     else
-      fmt::print(stderr, "SDL_OpenGamepad failed: {}\n", SDL_GetError());
+      SdlFailed("SDL_OpenGamepad");
   }
 }
 

@@ -2,7 +2,7 @@
 
 #include <SDL3/SDL.h>
 
-#include "native/abi_check.h"
+#include "native/environment.h"
 
 namespace game_runtime {
 

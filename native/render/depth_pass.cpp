@@ -5,21 +5,12 @@
 
 #include "native/render/depth_pass.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <cmath>
 
+#include "native/sdl_failure.h"
+
 namespace game_runtime {
-namespace {
-
-// Reports that SDL could not do it.
-bool Trouble(const char* what) {
-  fmt::print(stderr, "{} (depth pass) failed: {}\n", what, SDL_GetError());
-  return false;
-}
-
-}  // namespace
 
 void DepthPass::Begin() {
   int output_width = 0, output_height = 0, width = 0, height = 0;
@@ -46,7 +37,7 @@ bool DepthPass::Flush() {
     texture_.reset(SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ABGR8888,
                                      SDL_TEXTUREACCESS_STREAMING, raster_.Width(),
                                      raster_.Height()));
-    if (!texture_) return Trouble("SDL_CreateTexture");
+    if (!texture_) return SdlFailed("SDL_CreateTexture (depth pass)");
     SDL_SetTextureBlendMode(texture_.get(), SDL_BLENDMODE_BLEND_PREMULTIPLIED);
     SDL_SetTextureScaleMode(texture_.get(), SDL_SCALEMODE_LINEAR);
   }
@@ -54,9 +45,9 @@ bool DepthPass::Flush() {
   if (SDL_UpdateTexture(texture_.get(), nullptr, raster_.Pixels(), raster_.Width() * 4)) {
     SDL_FRect part{0, 0, width_ * scale_, height_ * scale_}, viewport{0, 0, width_, height_};
     if (!SDL_RenderTexture(renderer_, texture_.get(), &part, &viewport))
-      return Trouble("SDL_RenderTexture");
+      return SdlFailed("SDL_RenderTexture (depth pass)");
   } else {
-    Trouble("SDL_UpdateTexture");  // the frame goes on without it
+    SdlFailed("SDL_UpdateTexture (depth pass)");  // the frame goes on without it
     texture_.reset();
   }
   raster_.ClearImage();

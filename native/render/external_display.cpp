@@ -3,12 +3,11 @@
 
 #include "native/render/external_display.h"
 
-#include <fmt/format.h>
-
 #include <utility>
 
 #include "native/geometry.h"
 #include "native/render/pixels.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -30,7 +29,7 @@ SDL_Window* MakeWindow(const ExternalDisplayInfo& display) {
     SDL_SetBooleanProperty(wanted, SDL_PROP_WINDOW_CREATE_BORDERLESS_BOOLEAN, true);
   }
   SDL_Window* window = SDL_CreateWindowWithProperties(wanted);
-  if (!window) fmt::print(stderr, "External display window failed: {}\n", SDL_GetError());
+  if (!window) SdlFailed("External display window");
   SDL_DestroyProperties(wanted);
   return window;
 }
@@ -43,7 +42,7 @@ bool ExternalDisplayView::Show(uint32_t surface, const ExternalDisplayInfo& disp
   if (!window_) return false;
   renderer_ = SDL_CreateRenderer(window_, nullptr);
   if (!renderer_) {
-    fmt::print(stderr, "External display renderer failed: {}\n", SDL_GetError());
+    SdlFailed("External display renderer");
     Hide();
     return false;
   }

@@ -19,6 +19,7 @@
 
 #include "native/geometry.h"
 #include "native/render/pixels.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -96,7 +97,7 @@ GameStatus CopyToTexture(FramebufferSource& source, const GameFramebufferInfoV1&
   void* locked;
   int pitch;
   if (!SDL_LockTexture(texture, &part, &locked, &pitch)) {
-    fmt::print(stderr, "SDL_LockTexture failed: {}\n", SDL_GetError());
+    SdlFailed("SDL_LockTexture");
     return GAME_STATUS_INTERNAL_ERROR;
   }
   auto* pixels = static_cast<uint8_t*>(locked);
@@ -223,8 +224,7 @@ bool FramebufferStore::Draw() {
   for (const Surface* surface : seen) {
     SDL_FRect place = Place(surface->info, width, height);
     if (SDL_RenderTexture(renderer_, surface->texture.get(), nullptr, &place)) continue;
-    fmt::print(stderr, "SDL_RenderTexture(framebuffer) failed: {}\n", SDL_GetError());
-    return false;
+    return SdlFailed("SDL_RenderTexture(framebuffer)");
   }
   return true;
 }

@@ -17,6 +17,7 @@
 #include "base/numbers.h"
 #include "native/render/mesh_corners.h"
 #include "native/sdl_compat.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -44,13 +45,43 @@ bool ValidTriangles(const GameRenderCommandV2& c, const FrameTables& frame) {
   return ValidGeometry(c) && uint64_t(c.texture_id) + c.flags <= frame.vertices.size();
 }
 
-// Turned by its corners: without a graphics card SDL_RenderTextureRotated would first turn the
-// whole picture in memory, however large it is and wherever it lies.
+// Leaves of an axis of a picture what can be seen from 0 to `visible`: whole pixels of the
+// texture, and one more on each side to blend with.
+void Cut(float& source, float& pixels, float& place, float& size, double visible) {
+  if (pixels == 1) {  // a colour
+    const double end = std::clamp<double>(place + size, 0, visible);
+    place = float(std::clamp<double>(place, 0, end));
+    size = float(end - place);
+    return;
+  }
+  const double scale = double(size) / pixels;
+  const double first = std::clamp(std::floor(-place / scale) - 1, 0., double(pixels)),
+               end = std::clamp(std::ceil((visible - place) / scale) + 1, first, double(pixels));
+  source += float(first);
+  pixels = float(end - first);
+  place = float(place + first * scale);
+  size = float(pixels * scale);
+}
+
+// Without a graphics card SDL makes the whole picture in memory before it draws a part of it.
+bool RenderUpright(SDL_Renderer* renderer, SDL_Texture* texture, SDL_FRect source,
+                   SDL_FRect place) {
+  constexpr float kLarge = 4096;
+  if (place.w > kLarge || place.h > kLarge) {
+    SDL_Rect view;
+    if (!SDL_GetRenderViewport(renderer, &view)) return false;
+    Cut(source.x, source.w, place.x, place.w, view.w);
+    Cut(source.y, source.h, place.y, place.h, view.h);
+    if (!source.w || !source.h || !place.w || !place.h) return true;
+  }
+  return SDL_RenderTexture(renderer, texture, &source, &place);
+}
+
+// Turned by its corners: SDL_RenderTextureRotated would turn it in memory, wherever it lies.
 bool RenderSprite(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect& source,
                   const GameRenderCommandV2& c) {
-  const SDL_FRect place{c.x, c.y, c.width, c.height};
   if (std::fmod(c.rotation, 360.f) == 0)
-    return SDL_RenderTexture(renderer, texture, &source, &place);
+    return RenderUpright(renderer, texture, source, {c.x, c.y, c.width, c.height});
   const double angle = c.rotation * std::numbers::pi / 180, cosine = std::cos(angle),
                sine = std::sin(angle);
   auto corner = [&](double x, double y) {  // 0 or 1 each
@@ -103,7 +134,7 @@ bool RenderTiledTexture(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_
   for (int64_t row = rows.first; drawn && row < rows.end; ++row)
     for (int64_t column = columns.first; drawn && column < columns.end; ++column) {
       SDL_FRect tile{columns.At(column), rows.At(row), float(width), float(height)};
-      drawn = SDL_RenderTexture(renderer, texture, &source, &tile);
+      drawn = RenderUpright(renderer, texture, source, tile);
     }
   return SDL_SetRenderClipRect(renderer, clipped ? &clip : nullptr) && drawn;
 }
@@ -161,17 +192,16 @@ bool CommandRenderer::DrawTriangles(const GameRenderCommandV2& c) {
     vertices_.push_back({{v.x, v.y}, {c.r, c.g, c.b, c.opacity}, {0, 0}});
   }
   return SDL_RenderGeometry(renderer_, nullptr, vertices_.data(), int(c.flags), nullptr, 0) ||
-         Trouble("SDL_RenderGeometry failed: {}", SDL_GetError());
+         SdlFailed("SDL_RenderGeometry");
 }
 
 bool CommandRenderer::DrawRect(const GameRenderCommandV2& c) {
   if (!Unit(c.r) || !Unit(c.g) || !Unit(c.b)) return false;
   auto byte = [](float v) { return uint8_t(std::lround(v * 255)); };
   if (!SDL_SetRenderDrawColor(renderer_, byte(c.r), byte(c.g), byte(c.b), byte(c.opacity)))
-    return Trouble("SDL_SetRenderDrawColor failed: {}", SDL_GetError());
+    return SdlFailed("SDL_SetRenderDrawColor");
   const SDL_FRect rect{c.x, c.y, c.width, c.height};
-  return SDL_RenderFillRect(renderer_, &rect) ||
-         Trouble("SDL_RenderFillRect failed: {}", SDL_GetError());
+  return SDL_RenderFillRect(renderer_, &rect) || SdlFailed("SDL_RenderFillRect");
 }
 
 bool CommandRenderer::DrawTexture(const GameRenderCommandV2& c) {

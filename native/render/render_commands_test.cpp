@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 
 #include "native/render/fake_core.h"
 
@@ -165,6 +166,33 @@ TEST_F(RenderCommandsTest, SpritesMayLieAnywhere) {
     EXPECT_TRUE(draw());
     SDL_FlushRenderer(renderer.get());
   }
+}
+
+// Only what is seen is drawn, or one would take seconds.
+TEST_F(RenderCommandsTest, PicturesMayBeMuchLargerThanTheWindow) {
+  GamePixels pixels{512, 256, {}};
+  for (int i = 0; i < 512 * 256; ++i)
+    for (int byte : {i % 512, i / 512, i % 512 / 256, 255}) pixels.bytes.push_back(uint8_t(byte));
+  ASSERT_FALSE(textures.SetPixels(1, pixels));
+  const clock_t begin = clock();
+  for (uint32_t kind : {GAME_RENDER_SPRITE, GAME_RENDER_TILE}) {
+    C c = picture(kind, {-20'010, -10'010, 512 * 80, 256 * 80});
+    c.source_width = 512;
+    c.source_height = 256;
+    core.frame.commands = {c};
+    EXPECT_TRUE(draw());
+    for (int x : {30, 350})
+      for (int y : {30, 110})
+        EXPECT_EQ(pixel(x, y), unsigned((x + 20'010) / 80 << 16 | (y + 10'010) / 80 << 8));
+    c = picture(kind, {-40'000, 100, 80'000, 80'000});
+    c.source_x = 300;
+    c.source_width = c.source_height = 1;
+    core.frame.commands = {c};
+    EXPECT_TRUE(draw());
+    EXPECT_EQ(pixel(200, 99), 0u);
+    EXPECT_EQ(pixel(399, 100), 0x2c0001u);
+  }
+  EXPECT_LT(clock() - begin, CLOCKS_PER_SEC / 4);
 }
 
 TEST_F(RenderCommandsTest, TilesKeepTheirProportions) {

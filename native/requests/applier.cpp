@@ -19,6 +19,7 @@
 #include "native/geometry.h"
 #include "native/input/injection.h"
 #include "native/platform.h"
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -150,8 +151,7 @@ void HostRequestApplier::Apply(const GameHostRequestV1& request, std::span<const
   if (ApplyToWindow(request, payload) || ApplyToInput(request, payload)) return;
   switch (request.kind) {
     case GAME_REQUEST_SET_CLIPBOARD:
-      if (!SDL_SetClipboardText(Text(payload).c_str()))
-        fmt::print(stderr, "SDL_SetClipboardText failed: {}\n", SDL_GetError());
+      if (!SDL_SetClipboardText(Text(payload).c_str())) SdlFailed("SDL_SetClipboardText");
       break;
     case GAME_REQUEST_GET_CLIPBOARD:
       GetClipboard(request.request_id, batch);
@@ -246,8 +246,7 @@ bool HostRequestApplier::ApplyToInput(const GameHostRequestV1& request,
 void HostRequestApplier::SetFullscreen(const GameHostRequestV1& request) {
   bool toggle = Has(GAME_CAPABILITY_PINCH) && request.flags & GAME_FULLSCREEN_TOGGLE;
   bool on = toggle ? !(SDL_GetWindowFlags(window_) & SDL_WINDOW_FULLSCREEN) : request.value;
-  if (!SDL_SetWindowFullscreen(window_, on))
-    fmt::print(stderr, "SDL_SetWindowFullscreen failed: {}\n", SDL_GetError());
+  if (!SDL_SetWindowFullscreen(window_, on)) SdlFailed("SDL_SetWindowFullscreen");
 }
 
 void HostRequestApplier::SetTextInput(const GameHostRequestV1& request) {
@@ -302,8 +301,7 @@ void HostRequestApplier::Inject(std::span<const uint8_t> bytes) {
       insets_injector_(record);
       break;
     case GAME_RAW_CLOSE_REQUESTED:
-      if (!PushCloseRequest(window_))
-        fmt::print(stderr, "SDL_PushEvent(injected close) failed: {}\n", SDL_GetError());
+      if (!PushCloseRequest(window_)) SdlFailed("SDL_PushEvent(injected close)");
       return;
     case GAME_RAW_TEXT:
     case GAME_RAW_TEXT_EDITING:
@@ -317,8 +315,7 @@ void HostRequestApplier::Inject(std::span<const uint8_t> bytes) {
   if (!event) return;
   if (record.kind == GAME_RAW_KEY || record.kind == GAME_RAW_TEXT)
     SDL_SetModState(SDL_Keymod(record.modifiers));
-  if (!SDL_PushEvent(&*event))
-    fmt::print(stderr, "SDL_PushEvent(injected) failed: {}\n", SDL_GetError());
+  if (!SDL_PushEvent(&*event)) SdlFailed("SDL_PushEvent(injected)");
 }
 
 void HostRequestApplier::Readback(const GameHostRequestV1& request, RawInputBatch& batch) {

@@ -3,10 +3,10 @@
 
 #include "native/requests/cursor.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <array>
+
+#include "native/sdl_failure.h"
 
 namespace game_runtime {
 namespace {
@@ -75,7 +75,7 @@ void PointerShape::Set(const GameHostRequestV1& request, std::span<const uint8_t
                                 hot_y);
   }
   if (!cursor) {
-    fmt::print(stderr, "SDL cursor creation failed: {}\n", SDL_GetError());
+    SdlFailed("SDL cursor creation");
     return;
   }
   SDL_SetCursor(cursor);
