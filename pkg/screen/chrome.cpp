@@ -147,7 +147,7 @@ void screen::drawchrome(bool all) {
 
   ch.img = renderchrome(l, ch);
   painter p(ch.img);
-  if (ch.ext.disp.ID) drawtrackpad(p, l);
+  if (external.ID) drawtrackpad(p, l);
   if (pans())
     for (const island& is : islands(l)) drawsliver(p, is, viewport(), l.in.density);
   show(d.chrome, ch.img, kChromeLayer, 0, 0);
@@ -200,12 +200,7 @@ void screen::touchinput(const Event& e, Time now) {
 
   // As on a trackpad, the finger moves the pointer from where that is.
   Event moved = e;
-  const bool pad = padmode();
-  if (pad) padstart();
-  if (pad || ch.ext.disp.ID) {
-    const bool inside = draw::Ptinrect({int64_t(e.X), int64_t(e.Y)}, curlayout().screen);
-    if (ch.ext.anchors.contains(e.Slot) || (down && inside)) exttouch(moved);
-  }
+  pointer.touch(moved);
   gesture(moved, now);
 }
 

@@ -38,8 +38,8 @@ void screen::handle(const runtime::RawInput& record) {
     case EventMouseButtonUp:
       toscreen(e);
       if (padmode()) {
-        padstart();
-        extpointer(e);
+        pointer.begin();
+        pointer.move(e);
       }
       in.mouse(e, 1 / fbscale());
       break;
@@ -59,7 +59,7 @@ void screen::handle(const runtime::RawInput& record) {
 }
 
 void screen::toscreen(Event& e) {
-  if (ch.ext.disp.ID) return extmouse(e);
+  if (external.ID) return pointer.mouse(e);
   const struct viewport& v = viewport();
   const Vec p = v.toplan9(e.X, e.Y);
   e.X = float(p.x * v.f);

@@ -45,7 +45,7 @@ void screen::flush(Rectangle r) {
   std::lock_guard lock(mu);
   copylocked(r);
   countflush();
-  if (draw::RectXrect(ch.ext.drawn, r)) paintcursorlocked();
+  pointer.flushed(r);
 }
 
 void screen::copylocked(Rectangle r) {

@@ -19,8 +19,7 @@ void Setcursor(const kern::Cursorinfo& cursor) {
 void screen::setcursor(const kern::Cursorinfo& c) {
   {
     std::lock_guard lock(inmu);
-    ch.ext.cursor = c;
-    if (swcursor()) extcursor();
+    pointer.setpicture(c);
   }
   // The kernel has black pixels and white ones; the host has black ones and drawn ones.
   std::array<uint8_t, 32> mask;

@@ -110,11 +110,7 @@ void screen::reconfigure(const Options& o) {
     in.macoption = getmacoption(o.Macoption);
     in.command = getcommand(o.Command);
     ch.vsize = virtualsize(o.ScreenSize);
-    ch.padon = false;
-    if (!swcursor()) {
-      std::lock_guard pixels(mu);
-      copylocked(std::exchange(ch.ext.drawn, {}));
-    }
+    pointer.restart();
   }
   resized();
 }
@@ -129,7 +125,7 @@ float screen::factor(float density) const {
 }
 
 float screen::fbscale() {
-  if (!d.tv() || ch.vsize == ScreenFit || ch.ext.disp.ID) return factor(d.metrics().density);
+  if (!d.tv() || ch.vsize == ScreenFit || external.ID) return factor(d.metrics().density);
   const Rectangle area = tv.area();
   if (ch.vsize.X <= 0 || ch.vsize.Y <= 0 || draw::Dx(area) <= 0 || draw::Dy(area) <= 0) return 1;
   return float(std::min(double(draw::Dx(area)) / double(ch.vsize.X),

@@ -15,6 +15,7 @@
 #include "pkg/screen/layout.h"
 #include "pkg/screen/painter.h"
 #include "pkg/screen/pill.h"
+#include "pkg/screen/pointer.h"
 #include "pkg/screen/size.h"
 #include "pkg/screen/sticky.h"
 #include "pkg/screen/television.h"
@@ -23,21 +24,6 @@
 #include "pkg/screen/viewport.h"
 
 namespace screen {
-
-// Where a finger on the trackpad began, and the pointer with it; in window pixels.
-struct extanchor {
-  Vec finger, ptr;
-};
-
-// The pointer that the screen draws itself, where the host has none over it.
-struct extstate {
-  runtime::ExternalDisplay disp;  // shows the kernel's screen; ID 0: none does
-  Vec ptr;                        // in kernel pixels
-  std::map<uint32_t, extanchor> anchors;
-  kern::Cursorinfo cursor = kern::Arrow;
-  Rectangle drawn;         // what it covers on the screen, or empty; under mu
-  kern::Cursorinfo drawc;  // its picture there; under mu
-};
 
 // The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
 struct latch {
@@ -74,8 +60,6 @@ struct chrome {
   bool oriented = false, landscape = false;  // an orientation was seen, and which
   Point vsize;  // the size of the kernel's screen, when not the window's
   viewport vp;  // use viewport()
-  extstate ext;
-  bool padon = false;  // trackpad mode has begun
 };
 
 // The kernel's software screen. It holds the pixels, so they stay while they are shown.
@@ -99,6 +83,8 @@ struct screen {
   touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
   television tv{*this};
   panpill pill{*this};
+  softpointer pointer{*this};
+  runtime::ExternalDisplay external;  // shows the kernel's screen; ID 0: none does
   Timer repeat{inmu}, ring{inmu};  // a key, the ring
   Timer touchtimer{inmu};          // what gestures become
 
@@ -173,20 +159,10 @@ struct screen {
   void gesture(const Event& event, Time now);
   void touchevents(std::vector<Event> events, Time now);  // of the gestures, to the kernel
   bool padmode() const;  // fingers move the pointer as on a trackpad
-  void padstart();       // the pointer begins in the middle
-  void padfollow();      // keeps it in sight
 
   // ---- external.cpp ----
-  bool extupdate(bool chrome);          // finds the external display; true: it changed
-  Rectangle extkernelrect();            // the kernel's screen on it
-  Vec extclamp(double x, double y);     // a pointer kept on the screen
-  void extmouse(Event& event);          // from the window to the external display
-  void exttouch(Event& event);          // from the trackpad to the pointer's place
-  void extpointer(const Event& event);  // moves ext.ptr
-  bool swcursor();                      // the screen draws the pointer itself
-  double trackpadspeed() const;         // as it is set, or the usual one
-  void extcursor();                     // draws it where it is now, or no more
-  void paintcursorlocked();             // under mu
+  bool extupdate(bool chrome);  // finds the external display; true: it changed
+  Rectangle extkernelrect();    // the kernel's screen on it
 
   // ---- convert.cpp: panels with few greys; countflush and fillsurface under mu ----
   void countflush();

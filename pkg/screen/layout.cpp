@@ -258,7 +258,7 @@ struct layoutin screen::layoutin() {
   struct layoutin in {
     .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tv.area() : insets.safe,
     .keyboard = insets.kbshown, .kb = insets.kb, .fold = d.Fold(),
-    .isvirtual = ch.vsize != ScreenFit && !ch.ext.disp.ID, .chrome = haschrome(), .page = ch.page,
+    .isvirtual = ch.vsize != ScreenFit && !external.ID, .chrome = haschrome(), .page = ch.page,
   };
   in.cover = coverscreen(m, in.fold);
   return in;
@@ -292,18 +292,8 @@ void screen::relayoutlocked() {
   placescreen(*ch.l);
   drawchrome(true);
 
-  if (moved) {
-    if (ch.ext.disp.ID) ch.ext.ptr = {double(Dx(r)) / 2, double(Dy(r)) / 2};
-    ch.padon = false;
-  }
-  if (changed) {
-    if (padmode() && ch.padon) {
-      ch.ext.ptr = extclamp(ch.ext.ptr.x, ch.ext.ptr.y);
-      extcursor();
-    }
-    q.Screenresize(r);
-  }
-  if (moved) extcursor();
+  if (moved || changed) pointer.resized(moved);
+  if (changed) q.Screenresize(r);
 }
 
 void screen::placescreen(const layout& l) {

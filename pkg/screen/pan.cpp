@@ -8,12 +8,12 @@
 namespace screen {
 
 bool screen::pans() const {
-  if (ch.vsize == ScreenFit || ch.ext.disp.ID) return false;
+  if (ch.vsize == ScreenFit || external.ID) return false;
   return d.tv() || (ch.l && ch.l->in.chrome);
 }
 
 Rectangle screen::kernelrect(const layout& l) {
-  if (ch.ext.disp.ID) return extkernelrect();
+  if (external.ID) return extkernelrect();
   if (ch.vsize != ScreenFit && (l.in.chrome || d.tv())) return {{}, ch.vsize};
   const float f = factor(l.in.density);
   auto side = [&](int64_t pixels) {
@@ -52,11 +52,8 @@ void screen::setoffset(double ox, double oy) {
 }
 
 std::optional<Vec> screen::warpto(double x, double y) {
-  if (ch.ext.disp.ID || padmode()) {
-    if (!ch.ext.disp.ID) padstart();
-    ch.ext.ptr = extclamp(x, y);
-    extcursor();
-    padfollow();
+  if (external.ID || padmode()) {
+    pointer.warp(x, y);
     return {};
   }
   if (d.tv()) {

@@ -171,11 +171,11 @@ class External : public Panning {
 };
 
 TEST_F(External, TakesTheScreenAndGivesItBack) {
-  EXPECT_EQ(s.ch.ext.disp.ID, 7u);
+  EXPECT_EQ(s.external.ID, 7u);
   EXPECT_EQ(s.asked, Rect(0, 0, 1920, 1080));
-  EXPECT_EQ(s.ch.ext.ptr, (Vec{960, 540}));
+  EXPECT_EQ(s.pointer.at(), (Vec{960, 540}));
   connect(0, 0);
-  EXPECT_EQ(s.ch.ext.disp.ID, 0u);
+  EXPECT_EQ(s.external.ID, 0u);
   EXPECT_EQ(s.asked, Rect(0, 0, 800, 600));
 }
 
@@ -183,7 +183,7 @@ TEST_F(External, TheWayBeyondAnEdgeIsForgotten) {
   Event e{.Type = EventTouch, .X = 100, .Y = 300, .Phase = runtime::TouchDown, .Slot = 1};
   auto move = [&](float x) {
     e.X = x;
-    s.exttouch(e);
+    s.pointer.touch(e);
     e.Phase = runtime::TouchMotion;
     return e.X;
   };
@@ -203,9 +203,8 @@ TEST_F(External, ThePointerIsPaintedOverThePixelsAndTakenAway) {
   bar.Clr[0] = 0x40;
   auto show = [&](double x) {
     std::lock_guard lock(s.inmu);
-    s.ch.ext.cursor = bar;
-    s.ch.ext.ptr = {x, 50};
-    s.extcursor();
+    s.pointer.place({x, 50});
+    s.pointer.setpicture(bar);
   };
   show(10);
   s.flush(Rect(0, 0, 100, 100));

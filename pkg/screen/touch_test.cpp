@@ -160,17 +160,17 @@ class TrackpadTest : public ScreenTest {
 };
 
 TEST_F(TrackpadTest, TheFirstTouchBeginsInTheMiddleAndTheViewFollows) {
-  EXPECT_EQ(s.ch.ext.ptr, Vec{});
+  EXPECT_EQ(s.pointer.at(), Vec{});
   touch(runtime::TouchDown, 100, 100);
-  EXPECT_EQ(s.ch.ext.ptr, (Vec{800, 1200}));
+  EXPECT_EQ(s.pointer.at(), (Vec{800, 1200}));
   touch(runtime::TouchMotion, 200, 100);
-  EXPECT_EQ(s.ch.ext.ptr, (Vec{950, 1200}));  // one and a half times as far
+  EXPECT_EQ(s.pointer.at(), (Vec{950, 1200}));  // one and a half times as far
   touch(runtime::TouchUp, 200, 100);
   const double before = s.ch.vp.oy;
   touch(runtime::TouchDown, 100, 100);
-  EXPECT_EQ(s.ch.ext.ptr, (Vec{950, 1200}));
+  EXPECT_EQ(s.pointer.at(), (Vec{950, 1200}));
   touch(runtime::TouchMotion, 100, 1100);
-  EXPECT_EQ(s.ch.ext.ptr, (Vec{950, 2399}));
+  EXPECT_EQ(s.pointer.at(), (Vec{950, 2399}));
   EXPECT_GT(s.ch.vp.oy, before);
   touch(runtime::TouchUp, 100, 1100);
 
@@ -187,9 +187,9 @@ TEST_F(TrackpadTest, NeedsATouchScreenWithButtons) {
   s.opts.TouchButtons = TouchButtonsOff;
   EXPECT_FALSE(s.padmode());
   s.opts.TouchButtons = TouchButtonsOn;
-  s.ch.ext.disp.ID = 5;
+  s.external.ID = 5;
   EXPECT_FALSE(s.padmode());
-  s.ch.ext.disp.ID = 0;
+  s.external.ID = 0;
   TouchDevice = false;
   EXPECT_TRUE(s.padmode());
 }

@@ -11,8 +11,8 @@ void screen::gesture(const Event& e, Time now) {
   touch.pad = padmode();
   if (touch.pad) {
     const float f = fbscale();
-    touch.px = float(ch.ext.ptr.x * f);
-    touch.py = float(ch.ext.ptr.y * f);
+    touch.px = float(pointer.at().x * f);
+    touch.py = float(pointer.at().y * f);
   }
   touchevents(touch.Touch(e, now), now);
 }
@@ -22,9 +22,9 @@ void screen::touchevents(std::vector<Event> events, Time now) {
   for (Event& e : events) {
     tracetouch("gesture", e, true);
     e.Timestamp = timestamp(now);
-    if (ch.ext.disp.ID || padmode()) {
-      extpointer(e);
-      padfollow();
+    if (external.ID || padmode()) {
+      pointer.move(e);
+      pointer.follow();
     } else {
       toscreen(e);
     }
@@ -44,24 +44,7 @@ void screen::touchevents(std::vector<Event> events, Time now) {
 // ---- Trackpad mode ----
 
 bool screen::padmode() const {
-  return opts.TouchMode == TouchTrackpad && haschrome() && !ch.ext.disp.ID;
-}
-
-void screen::padstart() {
-  if (ch.padon) return;
-  const Rectangle r = kernelsize();
-  if (draw::Dx(r) <= 0 || draw::Dy(r) <= 0) return;
-  ch.padon = true;
-  ch.ext.anchors.clear();
-  ch.ext.ptr = {double(r.Min.X + r.Max.X) / 2, double(r.Min.Y + r.Max.Y) / 2};
-  extcursor();
-}
-
-void screen::padfollow() {
-  if (!padmode() || !pans()) return;
-  struct viewport v = viewport();
-  v.show(ch.ext.ptr.x, ch.ext.ptr.y, 16);
-  setoffset(v.ox, v.oy);
+  return opts.TouchMode == TouchTrackpad && haschrome() && !external.ID;
 }
 
 }  // namespace screen

@@ -65,10 +65,10 @@ Rectangle television::area() const {
 remotemachine& television::remote() {
   const Point size = s_.kernelsize().Max;
   const double w = double(size.X), h = double(size.Y);
-  const double gain = s_.trackpadspeed() * w / double(std::max<int64_t>(1, s_.curlayout().in.pw));
+  const double gain = s_.pointer.speed() * w / double(std::max<int64_t>(1, s_.curlayout().in.pw));
   if (!rm) {
     rm.emplace(w, h, gain);
-    s_.ch.ext.ptr = {rm->x(), rm->y()};
+    s_.pointer.place({rm->x(), rm->y()});
   }
   rm->resize(w, h, gain);
   return *rm;
@@ -119,8 +119,8 @@ void television::warp(double x, double y) {
 }
 
 void television::showpointer(double x, double y) {
-  s_.ch.ext.ptr = {x, y};
-  s_.extcursor();
+  s_.pointer.place({x, y});
+  s_.pointer.draw();
   drawbadge();
 }
 

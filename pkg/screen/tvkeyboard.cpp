@@ -207,7 +207,7 @@ void television::drawkeyboard() {
 void television::makeroom(int64_t top) {
   keyboardtop = top;
   s_.relayoutlocked();
-  s_.extcursor();
+  s_.pointer.draw();
   drawbadge();
 }
 
