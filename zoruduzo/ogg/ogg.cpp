@@ -5,7 +5,6 @@
 #include "zoruduzo/ogg/ogg.h"
 
 #include <array>
-#include <map>
 #include <numeric>
 
 #include "base/bytes.h"
@@ -13,7 +12,7 @@
 namespace zoruduzo::ogg {
 namespace {
 
-constexpr size_t kHeader = 27, kChecksum = 22, kMostSegments = 255, kFullBody = 4096;
+constexpr size_t kHeader = 27, kFlags = 5, kChecksum = 22, kMostSegments = 255, kFullBody = 4096;
 
 // The polynomial 0x04C11DB7 with the highest bit first, which few others use.
 constexpr std::array<uint32_t, 256> crcTable = [] {
@@ -34,6 +33,27 @@ uint32_t add(uint32_t crc, std::span<const uint8_t> bytes) {
 uint32_t checksum(std::span<const uint8_t> page) {
   constexpr uint8_t zeros[4] = {};
   return add(add(add(0, page.first(kChecksum)), zeros), page.subspan(kChecksum + 4));
+}
+
+// The page at the front, which is whole.
+Page split(std::span<const uint8_t> bytes) {
+  base::ByteReader r(bytes.subspan(kFlags));
+  Page page;
+  page.Flags = r.u8();
+  page.Granule = int64_t(r.le<uint64_t>());
+  page.Serial = r.le<uint32_t>();
+  page.Sequence = r.le<uint32_t>();
+  page.Lacing = bytes.subspan(kHeader, bytes[kHeader - 1]);
+  page.Body = bytes.subspan(kHeader + page.Lacing.size(),
+                            std::accumulate(page.Lacing.begin(), page.Lacing.end(), size_t(0)));
+  return page;
+}
+
+// The part of a packet that goes on behind this page.
+std::span<const uint8_t> unfinished(const Page& page) {
+  const auto end = std::find_if(page.Lacing.rbegin(), page.Lacing.rend(),
+                                [](uint8_t length) { return length < 255; });
+  return page.Body.last(255 * (end - page.Lacing.rbegin()));
 }
 
 }  // namespace
@@ -59,62 +79,114 @@ base::Result<FoundPage> ReadPage(std::span<const uint8_t> bytes) {
   if (bytes.size() < total)
     return base::Err("the Ogg file ends in the middle of a page (it is cut or damaged)");
 
-  base::ByteReader r(bytes.subspan(5));
-  Page page;
-  page.Flags = r.u8();
-  page.Granule = int64_t(r.le<uint64_t>());
-  page.Serial = r.le<uint32_t>();
-  page.Sequence = r.le<uint32_t>();
-  page.Lacing = lacing;
-  page.Body = bytes.subspan(start, total - start);
-  if (r.le<uint32_t>() != checksum(bytes.first(total)))
+  const Page page = split(bytes);
+  if (base::le<uint32_t>(&bytes[kChecksum]) != checksum(bytes.first(total)))
     return base::errorf("the Ogg page {} has a wrong checksum (the file is damaged)",
                         page.Sequence);
   return FoundPage{page, total};
 }
 
-PacketList Packets(std::span<const uint8_t> file) {
-  std::vector<Packet> packets;
-  std::map<uint32_t, std::vector<uint8_t>> unfinished;  // by serial number
-  while (!file.empty()) {
-    auto found = ReadPage(file);
-    if (!found) return {std::move(packets), found.err()};
-    const Page& page = found->page;
-    std::vector<uint8_t>& packet = unfinished[page.Serial];
-    if (!(page.Flags & Continued)) packet.clear();
+// ---- Streams ----
 
-    const size_t before = packets.size();
-    auto body = page.Body;
-    for (uint8_t length : page.Lacing) {
-      packet.insert(packet.end(), body.begin(), body.begin() + length);
-      body = body.subspan(length);
-      if (length == 255) continue;
-      packets.push_back({.Data = std::move(packet), .Serial = page.Serial});
-      packet.clear();
+StreamList Streams(std::vector<uint8_t> bytes) {
+  StreamList list;
+  auto file = std::make_shared<Stream::File>();
+  file->bytes = std::move(bytes);
+  auto& pages = file->pages;
+  const std::span<const uint8_t> all = file->bytes;
+  for (size_t at = 0; at < all.size();) {
+    const auto found = ReadPage(all.subspan(at));
+    if (!found) {
+      list.err = found.err();
+      break;
     }
-    if (packets.size() > before) {
-      packets[before].BOS = page.Flags & BOS;
-      packets.back().EOS = page.Flags & EOS;
-      packets.back().Granule = page.Granule;
-    }
-    file = file.subspan(found->length);
+    pages.push_back({found->page.Serial, uint32_t(at), 0});
+    at += found->length;
   }
-  return {std::move(packets), {}};
+  std::ranges::sort(pages, {}, [](auto& page) { return std::pair(page.serial, page.at); });
+
+  auto begins = [&](size_t i) {
+    return i == 0 || pages[i].serial != pages[i - 1].serial || all[pages[i].at + kFlags] & BOS;
+  };
+  size_t count = 0;
+  for (size_t i = 0; i < pages.size(); i++) count += begins(i);
+  list.streams.reserve(count);
+  for (size_t i = 0; i < pages.size();) {
+    Stream stream;
+    stream.file_ = file;
+    stream.first_ = uint32_t(i);
+    do {
+      pages[i].before = stream.size_;
+      for (uint8_t length : stream.page(i).Lacing) stream.size_ += length < 255;
+    } while (++i < pages.size() && !begins(i));
+    stream.end_ = uint32_t(i);
+    if (stream.size_ > 0) list.streams.push_back(std::move(stream));
+  }
+  std::ranges::sort(list.streams, {}, [&](auto& stream) { return pages[stream.first_].at; });
+  return list;
 }
 
-std::vector<std::vector<Packet>> Streams(std::vector<Packet> packets) {
-  std::vector<std::vector<Packet>> streams;
-  std::map<uint32_t, size_t> current;  // by serial number
-  for (Packet& packet : packets) {
-    auto [at, fresh] = current.try_emplace(packet.Serial, streams.size());
-    if (fresh || packet.BOS) {
-      at->second = streams.size();
-      streams.emplace_back();
-    }
-    streams[at->second].push_back(std::move(packet));
-  }
-  return streams;
+Page Stream::page(size_t i) const {
+  return split(std::span(file_->bytes).subspan(file_->pages[i].at));
 }
+
+Stream Stream::After(size_t n) const {
+  Stream rest = *this;
+  rest.skipped_ += uint32_t(n);
+  return rest;
+}
+
+Packet Stream::operator[](size_t i) const {
+  const auto& pages = file_->pages;
+  const auto number = uint32_t(i + skipped_);
+  const auto after = std::upper_bound(pages.begin() + first_, pages.begin() + end_, number,
+                                      [](uint32_t n, auto& page) { return n < page.before; });
+  const size_t at = after - pages.begin() - 1;  // the page that it ends on
+  const Page last = page(at);
+
+  size_t from = 0, segment = 0;
+  for (uint32_t before = number - pages[at].before; before > 0; segment++) {
+    from += last.Lacing[segment];
+    before -= last.Lacing[segment] < 255;
+  }
+  const bool first = segment == 0;
+  size_t to = from;
+  do to += last.Lacing[segment];
+  while (last.Lacing[segment++] == 255);
+
+  Packet packet;
+  packet.Data = last.Body.subspan(from, to - from);
+  if (number + 1 == (at + 1 < end_ ? pages[at + 1].before : size_)) {
+    packet.Granule = last.Granule;
+    packet.EOS = last.Flags & EOS;
+  }
+  if (!first || !(last.Flags & Continued)) return packet;
+
+  // Back to where it begins, and forth again.
+  size_t begin = at, length = packet.Data.size();
+  bool more = true;
+  while (more && begin > first_) {
+    const Page before = page(--begin);
+    length += unfinished(before).size();
+    more = before.Flags & Continued && pages[begin].before == pages[begin + 1].before;
+  }
+  packet.joined.reserve(length);
+  auto append = [&](auto part) {
+    packet.joined.insert(packet.joined.end(), part.begin(), part.end());
+  };
+  for (; begin < at; begin++) append(unfinished(page(begin)));
+  append(packet.Data);
+  packet.Data = packet.joined;
+  return packet;
+}
+
+void Timeline::Add(int64_t length) {
+  if (size_ > 0 && size_ % kApart == 0) kept_.push_back(end_);
+  size_++;
+  end_ += length;
+}
+
+// ---- Writing ----
 
 void PageWriter::append(std::span<const uint8_t> part, uint8_t lacing) {
   body_.insert(body_.end(), part.begin(), part.end());

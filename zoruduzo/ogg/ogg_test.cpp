@@ -1,8 +1,10 @@
-#include "zoruduzo/ogg/ogg.h"
+#include "zoruduzo/ogg/ogg_test.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
+
+#include "base/bytes.h"
 
 namespace zoruduzo::ogg {
 namespace {
@@ -51,22 +53,27 @@ TEST(PageWriter, SpreadsPacketsOverPages) {
   for (uint32_t i = 0; i < 4; i++) EXPECT_EQ(all[i].Sequence, i);
 }
 
-TEST(Packets, ComeBackAsTheyWereWritten) {
+TEST(Streams, GiveBackPacketsAsTheyWereWritten) {
   const size_t sizes[] = {0,      1, 254, 255, 256, 4096, 255 * 255 - 1, 255 * 255, 255 * 255 + 1,
                           200000, 3};
   PageWriter writer(1);
   for (size_t i = 0; i < std::size(sizes); i++)
     writer.Add(packet(sizes[i], i), i * 10, i == 0, i + 1 == std::size(sizes));
-  auto [packets, err] = Packets(writer.Bytes());
+  auto [streams, err] = Streams(writer.Bytes());
   EXPECT_FALSE(err);
-  ASSERT_EQ(packets.size(), std::size(sizes));
+  ASSERT_EQ(streams.size(), 1u);
+  const Stream& stream = streams[0];
+  ASSERT_EQ(stream.size(), std::size(sizes));
   for (size_t i = 0; i < std::size(sizes); i++) {
-    EXPECT_EQ(packets[i].Data, packet(sizes[i], i));
-    EXPECT_TRUE(packets[i].Granule == int64_t(i * 10) || packets[i].Granule == -1);
-    EXPECT_EQ(packets[i].BOS, i == 0);
-    EXPECT_EQ(packets[i].EOS, i + 1 == std::size(sizes));
+    const Packet got = stream[i];
+    EXPECT_EQ(BytesOf(got), packet(sizes[i], i)) << sizes[i] << " bytes";
+    EXPECT_TRUE(got.Granule == int64_t(i * 10) || got.Granule == -1);
+    EXPECT_EQ(got.EOS, i + 1 == std::size(sizes));
   }
-  EXPECT_EQ(packets.back().Granule, 100);
+  EXPECT_EQ(stream[0].Granule, 0);
+  EXPECT_EQ(stream[10].Granule, 100);
+  EXPECT_EQ(stream.After(3).size(), 8u);
+  EXPECT_EQ(BytesOf(stream.After(3).After(1)[1]), packet(4096, 5));
 }
 
 // A page by hand: the flags, the serial number and the segments of the letter `c`.
@@ -75,29 +82,31 @@ std::vector<uint8_t> page(uint8_t flags, uint32_t serial, std::vector<uint8_t> l
   return Page{flags, 9, serial, 0, lacing, body}.Bytes();
 }
 
-TEST(Packets, KeepStreamsApartAndDropWhatIsCut) {
+TEST(Streams, AreKeptApartAndDropWhatIsCut) {
   std::vector<uint8_t> file;
   for (auto& bytes :
        {page(BOS, 1, {255}, 'a'), page(BOS, 2, {255, 255}, 'b'), page(Continued, 1, {}, ' '),
         page(Continued, 2, {255}, 'c'), page(Continued, 1, {1, 2, 255}, 'd'),
-        page(Continued, 2, {0}, 'e'), page(0, 1, {3}, 'f'), page(Continued, 3, {4, 255}, 'g')})
+        page(Continued, 2, {0}, 'e'), page(0, 1, {3}, 'f'), page(BOS, 4, {255}, 'x'),
+        page(Continued, 3, {4, 255}, 'g'), page(BOS, 2, {2}, 'h')})
     file.insert(file.end(), bytes.begin(), bytes.end());
-  const std::pair<uint32_t, std::string> want[] = {
-      {1, std::string(255, 'a') + "d"},
-      {1, "dd"},
-      {2, std::string(510, 'b') + std::string(255, 'c')},
-      {1, "fff"},
-      {3, "gggg"}};
-  auto [packets, err] = Packets(file);
+  const std::vector<std::vector<std::string>> want = {
+      {std::string(255, 'a') + "d", "dd", "fff"},
+      {std::string(510, 'b') + std::string(255, 'c')},
+      {"gggg"},
+      {"hh"}};
+  auto [streams, err] = Streams(file);
   EXPECT_FALSE(err);
-  ASSERT_EQ(packets.size(), std::size(want));
-  for (size_t i = 0; i < packets.size(); i++) {
-    EXPECT_EQ(packets[i].Serial, want[i].first);
-    EXPECT_EQ(std::string(packets[i].Data.begin(), packets[i].Data.end()), want[i].second);
+  std::vector<std::vector<std::string>> got;
+  for (const Stream& stream : streams) {
+    got.emplace_back();
+    for (size_t i = 0; i < stream.size(); i++)
+      got.back().emplace_back(base::textof(stream[i].Data));
   }
+  EXPECT_EQ(got, want);
 }
 
-TEST(Packets, EndAtDamage) {
+TEST(Streams, EndAtDamage) {
   const std::vector<uint8_t> good = page(BOS, 1, {3}, 'a');
   const struct {
     size_t cut;  // bytes of a second page
@@ -115,11 +124,30 @@ TEST(Packets, EndAtDamage) {
     std::vector<uint8_t> file = good;
     file.insert(file.end(), good.begin(), good.begin() + c.cut);
     if (c.at) file[good.size() + c.at] ^= 1;
-    auto [packets, err] = Packets(file);
-    EXPECT_EQ(packets.size(), 1u);
+    auto [streams, err] = Streams(file);
+    ASSERT_EQ(streams.size(), 1u);
+    EXPECT_EQ(streams[0].size(), 1u);
     EXPECT_EQ(err.text(), c.text);
   }
-  EXPECT_TRUE(is(Packets({good.data(), 26}).err, ErrNotOgg));
+  EXPECT_TRUE(is(Streams({good.begin(), good.begin() + 26}).err, ErrNotOgg));
+}
+
+TEST(Timeline, FindsWhatBeginsBefore) {
+  std::vector<int64_t> lengths, starts;
+  Timeline timeline;
+  for (int64_t i = 0, start = 0; i < 200; start += lengths[i++]) {
+    lengths.push_back(i % 5);  // some take no time
+    starts.push_back(start);
+    timeline.Add(i % 5);
+  }
+  EXPECT_EQ(timeline.end(), 400);
+  for (int64_t at = -1; at < 410; at++) {
+    const auto [packet, start] = timeline.Find(at, [&](size_t i) { return lengths[i]; });
+    const auto after = std::ranges::upper_bound(starts, at) - starts.begin();
+    ASSERT_EQ(packet, std::max<size_t>(after, 1) - 1) << at;
+    ASSERT_EQ(start, starts[packet]);
+  }
+  EXPECT_EQ(Timeline().Find(5, [](size_t) { return 1; }).packet, 0u);
 }
 
 }  // namespace

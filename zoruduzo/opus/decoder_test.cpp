@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/opus/head.h"
 #include "zoruduzo/testdata/readers_test.h"
 
@@ -12,7 +13,7 @@ using testdata::Bytes;
 
 std::vector<Bytes> packets(const std::string& name) {
   auto links = Open(testdata::File(name));
-  return links ? std::move((*links)[0].Packets) : std::vector<Bytes>();
+  return links ? ogg::PacketsOf((*links)[0].Packets) : std::vector<Bytes>();
 }
 
 std::unique_ptr<Decoder> made(int channels, int rate) {

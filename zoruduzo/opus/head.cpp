@@ -83,12 +83,12 @@ base::Result<Tags> ReadTags(std::span<const uint8_t> b) {
   return tags;
 }
 
-base::Result<std::vector<Link>> Open(std::span<const uint8_t> file) {
-  ogg::PacketList list = ogg::Packets(file);
-  if (list.packets.empty()) return list.err ? list.err : base::Err(ogg::ErrNotOgg);
+base::Result<Links> Open(std::vector<uint8_t> file) {
+  const auto [streams, err] = ogg::Streams(std::move(file));
+  if (streams.empty()) return err ? err : base::Err(ogg::ErrNotOgg);
 
-  std::vector<Link> links;
-  for (auto& packets : ogg::Streams(std::move(list.packets))) {
+  Links links;
+  for (const ogg::Stream& packets : streams) {
     if (!startsWith(packets[0].Data, "OpusHead")) continue;
     Link link;
     auto head = ReadHead(packets[0].Data);
@@ -100,10 +100,7 @@ base::Result<std::vector<Link>> Open(std::span<const uint8_t> file) {
     if (!tags) return tags.err();
     link.Vendor = std::move(tags->Vendor);
     link.Tags = std::move(tags->Values);
-    for (size_t i = 2; i < packets.size(); i++) {
-      link.Packets.push_back(std::move(packets[i].Data));
-      link.Granule.push_back(packets[i].Granule);
-    }
+    link.Packets = packets.After(2);
     links.push_back(std::move(link));
   }
   if (links.empty())

@@ -1,6 +1,7 @@
 // The headers of Opus in Ogg files (RFC 7845), and the streams of such a file.
 #pragma once
 
+#include <deque>
 #include <map>
 #include <string>
 
@@ -34,10 +35,10 @@ struct Link {
   opus::Head Head;
   std::string Vendor;
   TagMap Tags;
-  std::vector<std::vector<uint8_t>> Packets;  // those with sound
-  std::vector<int64_t> Granule;               // for each: where the stream stands after it, or -1
+  ogg::Stream Packets;  // those with sound
 };
+using Links = std::deque<Link>;  // a file may have many, and these never move
 // All Opus streams of a file, in order. What comes behind a damaged page is missing.
-base::Result<std::vector<Link>> Open(std::span<const uint8_t> file);
+base::Result<Links> Open(std::vector<uint8_t> file);
 
 }  // namespace zoruduzo::opus

@@ -2,7 +2,7 @@
 // decoder finds a frame in any bytes, also the rare ones that no encoder writes.
 
 #include "base/bytes.h"
-#include "zoruduzo/ogg/ogg.h"
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/opus/head.h"
 #include "zoruduzo/opus/opus.h"
 #include "zoruduzo/opus/packet.h"
@@ -89,7 +89,8 @@ TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
 
   int seen[3] = {};
   const auto links = opus::Open(file);
-  for (const Bytes& packet : (*links)[0].Packets) seen[int(ParsePacket(packet)->Mode)]++;
+  for (const Bytes& packet : ogg::PacketsOf((*links)[0].Packets))
+    seen[int(ParsePacket(packet)->Mode)]++;
   EXPECT_TRUE(seen[0] && seen[1] && seen[2]) << seen[0] << " " << seen[1] << " " << seen[2];
   compare(file, 1e-4, "speech and music");
 }

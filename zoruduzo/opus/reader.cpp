@@ -30,9 +30,8 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
   auto file =
       format::ReadRest(*source, 1 << 30, Err("the Ogg file is too big to read (over 1 GiB)"));
   if (!file) return file.err();
-  auto links = Open(*file);
+  auto links = Open(std::move(*file));
   if (!links) return links.err();
-  *file = {};
   return Reader::New(std::move(*links));
 }
 
@@ -41,46 +40,45 @@ format::Result<std::unique_ptr<format::Stream>> FromPackets(
   if (head.size() < 19 || !base::textof(head).starts_with("OpusHead"))
     return Err("the Opus track has no OpusHead in its codec private data: the file is damaged");
   if (packets.empty()) return Err("the Opus track has no packets");
-  auto parsed = ReadHead(head);
-  if (!parsed) return parsed.err();
 
+  // In pages, like those of a file.
+  ogg::PageWriter pages(1);
+  pages.Add(head, 0, true, false);
+  pages.Add(base::ByteWriter().text("OpusTags").le<uint64_t>(0).bytes, 0, true, false);
   int64_t end = 0;
   for (size_t i = 0; i < packets.size(); i++) {
     const auto packet = ParsePacket(packets[i]);
     if (!packet) return base::wrap(fmt::format("packet {} of the Opus track", i), packet.err());
     end += packet->Samples();
+    const bool last = i + 1 == packets.size();
+    pages.Add(packets[i], last && discard > 0 && discard < end ? end - discard : end, last, last);
   }
-  Link link{.Head = std::move(*parsed), .Packets = std::move(packets)};
-  link.Granule.assign(link.Packets.size(), -1);
-  link.Granule.back() = discard > 0 && discard < end ? end - discard : end;
-  std::vector<Link> links;
-  links.push_back(std::move(link));
-  return Reader::New(std::move(links));
+  auto links = Open(pages.Bytes());
+  if (!links) return links.err();
+  return Reader::New(std::move(*links));
 }
 
 format::Result<Reader::Part> Reader::measure(Link link) {
   Part part;
   part.preSkip = link.Head.PreSkip;
   part.gain = float(std::pow(10., link.Head.GainQ8 / 5120.));
-  int64_t end = 0;
+  int64_t granule = -1;
   for (size_t i = 0; i < link.Packets.size(); i++) {
-    const auto packet = ParsePacket(link.Packets[i]);
-    if (!packet) return base::wrap(fmt::format("packet {} of the Opus stream", i), packet.err());
-    part.start.push_back(end);
-    end += packet->Samples();
+    const ogg::Packet packet = link.Packets[i];
+    const auto parsed = ParsePacket(packet.Data);
+    if (!parsed) return base::wrap(fmt::format("packet {} of the Opus stream", i), parsed.err());
+    part.starts.Add(parsed->Samples());
+    if (packet.Granule >= 0) granule = packet.Granule;
   }
   // The last position that is told can make the sound shorter, never longer.
-  for (size_t i = link.Granule.size(); i-- > 0;) {
-    if (link.Granule[i] < 0) continue;
-    end = std::min(end, std::max(link.Granule[i], part.preSkip));
-    break;
-  }
+  int64_t end = part.starts.end();
+  if (granule >= 0) end = std::min(end, std::max(granule, part.preSkip));
   part.total = std::max<int64_t>(0, end - part.preSkip);
   part.packets = std::move(link.Packets);
   return part;
 }
 
-format::Result<std::unique_ptr<format::Stream>> Reader::New(std::vector<Link> links) {
+format::Result<std::unique_ptr<format::Stream>> Reader::New(Links links) {
   const int channels = links[0].Head.Channels;
   if (links[0].Head.Family != 0)
     return base::errorf(
@@ -89,7 +87,8 @@ format::Result<std::unique_ptr<format::Stream>> Reader::New(std::vector<Link> li
         links[0].Head.Family);
   std::unique_ptr<Reader> reader(new Reader);
   int64_t frames = 0;
-  for (Link& link : links) {
+  for (; !links.empty(); links.pop_front()) {
+    Link& link = links.front();
     // The sound can't change its channels, so it ends before.
     if (link.Head.Family != 0 || link.Head.Channels != channels) break;
     auto part = measure(std::move(link));
@@ -128,7 +127,7 @@ Err Reader::fill() {
     startPart(part_ + 1, parts_[part_ + 1].preSkip);
     return {};
   }
-  const auto n = decoder_->Decode(part.packets[packet_], buf_);
+  const auto n = decoder_->Decode(part.packets[packet_].Data, buf_);
   if (!n) return base::wrap(fmt::format("decoding packet {} of the Opus stream", packet_), n.err());
   packet_++;
   const int64_t from = std::max({at_, part.preSkip, want_}), to = std::min(end, at_ + *n);
@@ -154,14 +153,15 @@ Err Reader::SeekFrame(int64_t frame) {
 }
 
 void Reader::startPart(size_t part, int64_t at) {
-  const auto& start = parts_[part].start;
+  const ogg::Stream& packets = parts_[part].packets;
   decoder_->Reset();
   part_ = part;
   want_ = at;
   pending_ = {};
-  const auto after = std::upper_bound(start.begin(), start.end(), at - kPreRoll);
-  packet_ = after == start.begin() ? 0 : size_t(after - start.begin()) - 1;
-  at_ = start.empty() ? 0 : start[packet_];
+  const auto place = parts_[part].starts.Find(
+      at - kPreRoll, [&](size_t i) { return ParsePacket(packets[i].Data)->Samples(); });
+  packet_ = place.packet;
+  at_ = place.start;
 }
 
 }  // namespace zoruduzo::opus

@@ -11,7 +11,7 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
 
 class Reader : public format::Stream {
  public:
-  static format::Result<std::unique_ptr<format::Stream>> New(std::vector<Link> links);
+  static format::Result<std::unique_ptr<format::Stream>> New(Links links);
 
   format::Info info() override { return info_; }
   format::ReadResult Read(std::span<float> samples) override;
@@ -21,10 +21,10 @@ class Reader : public format::Stream {
   // One stream of the file. Positions within it count from its first decoded sample.
   struct Part {
     int64_t preSkip = 0;
-    std::vector<std::vector<uint8_t>> packets;
-    std::vector<int64_t> start;  // of each packet
-    int64_t total = 0;           // samples that are heard
-    int64_t offset = 0;          // of these, in all parts before
+    ogg::Stream packets;
+    ogg::Timeline starts;  // of the packets
+    int64_t total = 0;     // samples that are heard
+    int64_t offset = 0;    // of these, in all parts before
     float gain = 1;
   };
   Reader() = default;
@@ -32,7 +32,7 @@ class Reader : public format::Stream {
   void startPart(size_t part, int64_t at);
   format::Err fill();
 
-  std::vector<Part> parts_;
+  std::deque<Part> parts_;
   format::Info info_;
   std::unique_ptr<Decoder> decoder_;
   size_t part_ = 0, packet_ = 0;  // the next packet

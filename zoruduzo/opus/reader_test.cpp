@@ -1,6 +1,8 @@
 #include "zoruduzo/opus/reader.h"
 
 #include "base/bytes.h"
+#include "zoruduzo/ogg/memory_test.h"
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/opus/opus.h"
 #include "zoruduzo/testdata/readers_test.h"
 
@@ -134,17 +136,19 @@ TEST(OpusReader, TagsAreReadAsFarAsTheyGo) {
 // ---- Where the sound begins and ends ----
 
 // The packets of a file, many times over: a long stream.
-Link longer(const std::string& name, int times) {
-  Link link = only(name);
-  const auto packets = link.Packets;
-  for (int i = 1; i < times; i++)
-    link.Packets.insert(link.Packets.end(), packets.begin(), packets.end());
-  link.Granule.assign(link.Packets.size(), -1);
-  return link;
+Link longer(const std::string& name, int times, int64_t granule = -1) {
+  const Link link = only(name);
+  ogg::PageWriter pages(1);
+  pages.Add(header(link.Head.Channels, link.Head.PreSkip, 0), 0, true, false);
+  pages.Add(base::ByteWriter().text("OpusTags").le<uint64_t>(0).bytes, 0, true, false);
+  const auto packets = ogg::PacketsOf(link.Packets);
+  for (size_t i = packets.size() * size_t(times); i-- > 0;)
+    pages.Add(packets[packets.size() - 1 - i % packets.size()], granule, false, i == 0);
+  return std::move((*Open(pages.Bytes()))[0]);
 }
 
 std::unique_ptr<Stream> stream(Link link) {
-  std::vector<Link> links;
+  Links links;
   links.push_back(std::move(link));
   auto s = Reader::New(std::move(links));
   EXPECT_TRUE(s);
@@ -152,8 +156,8 @@ std::unique_ptr<Stream> stream(Link link) {
 }
 
 TEST(OpusReader, HeadersSayWhatIsHeard) {
-  const Link link = longer("hybrid.opus", 3);  // 18 packets of 10 ms
-  const int64_t all = 18 * 480;
+  auto link = [](int64_t granule) { return longer("hybrid.opus", 3, granule); };
+  const int64_t all = 18 * 480;  // packets of 10 ms
   const struct {
     int preSkip;
     int64_t granule, want;
@@ -164,18 +168,23 @@ TEST(OpusReader, HeadersSayWhatIsHeard) {
                {60000, -1, 0},
                {0, all, all}};
   for (const auto& c : cases) {
-    Link l = link;
+    Link l = link(c.granule);
     l.Head.PreSkip = c.preSkip;
-    l.Granule.back() = c.granule;
     const auto s = stream(std::move(l));
     EXPECT_EQ(s->info().Frames, c.want) << c.preSkip << " " << c.granule;
     EXPECT_EQ(ReadAll(*s, 1 << 20).samples.size(), size_t(c.want));
   }
 
-  Link loud = link;
+  Link loud = link(-1);
   loud.Head.GainQ8 = 5120;
-  const auto plain = samples(stream(link)), ten = samples(stream(std::move(loud)));
+  const auto plain = samples(stream(link(-1))), ten = samples(stream(std::move(loud)));
   for (size_t i = 0; i < plain.size(); i++) ASSERT_FLOAT_EQ(ten[i], 10 * plain[i]);
+}
+
+TEST(OpusReader, AnyFileOpensInLittleMemory) {
+  init();
+  const Bytes tags = base::ByteWriter().text("OpusTags").le<uint64_t>(0).bytes;
+  ogg::CheckMemory("opus", {header(1, 0, 0), tags}, {0});
 }
 
 TEST(OpusReader, FindsItsWayAfterASeek) {
@@ -204,16 +213,17 @@ TEST(OpusReader, FindsItsWayAfterASeek) {
 TEST(OpusReader, TracksOfOtherContainersPlay) {
   const Link link = only("celt.opus");
   const Bytes head = header(2, link.Head.PreSkip, 0);
-  const int64_t all = int64_t(link.Packets.size()) * 240 - link.Head.PreSkip;
+  const auto packets = ogg::PacketsOf(link.Packets);
+  const int64_t all = int64_t(packets.size()) * 240 - link.Head.PreSkip;
   for (int64_t discard : {0, 100, 100000}) {
-    auto s = FromPackets(head, link.Packets, discard);
+    auto s = FromPackets(head, packets, discard);
     ASSERT_TRUE(s);
     EXPECT_EQ((*s)->info().Frames, discard == 100 ? all - 100 : all);
   }
   EXPECT_EQ(FromPackets(head, {}, 0).err().text(), "the Opus track has no packets");
-  EXPECT_EQ(FromPackets({}, link.Packets, 0).err().text(),
+  EXPECT_EQ(FromPackets({}, packets, 0).err().text(),
             "the Opus track has no OpusHead in its codec private data: the file is damaged");
-  EXPECT_EQ(FromPackets(head, {link.Packets[0], {}}, 0).err().text(),
+  EXPECT_EQ(FromPackets(head, {packets[0], {}}, 0).err().text(),
             "packet 1 of the Opus track: the Opus packet is damaged: it has no bytes");
 }
 

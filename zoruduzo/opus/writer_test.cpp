@@ -1,5 +1,6 @@
 #include "zoruduzo/opus/writer.h"
 
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/opus/head.h"
 #include "zoruduzo/opus/opus.h"
 #include "zoruduzo/opus/packet.h"
@@ -86,7 +87,7 @@ TEST(OpusWriter, TheHeadersTellWhatTheFileHolds) {
   ASSERT_EQ(link.Packets.size(), 51u);
   std::map<size_t, int64_t> ends;
   for (size_t i = 0; i < 51; i++)
-    if (link.Granule[i] >= 0) ends[i + 1] = link.Granule[i];
+    if (link.Packets[i].Granule >= 0) ends[i + 1] = link.Packets[i].Granule;
   EXPECT_EQ(ends, (std::map<size_t, int64_t>{{25, 24000}, {50, 48000}, {51, 48120}}));
 }
 
@@ -108,7 +109,7 @@ TEST(OpusWriter, SpeechGetsTheModeThatSuitsIt) {
           written(48000, c.channels, tones(48000, c.channels, 9600, 400, c.high, c.side),
                   {.Bitrate = c.bitrate, .Speech = speech});
       const Mode want = speech ? c.mode : Mode::CELT;
-      EXPECT_EQ(ParsePacket(link.Packets[0])->Mode, want)
+      EXPECT_EQ(ParsePacket(link.Packets[0].Data)->Mode, want)
           << c.channels << " channels, " << c.bitrate << " bit/s, " << c.high << ", " << c.side;
       EXPECT_EQ(link.Head.PreSkip, want == Mode::CELT ? 120 : 310);
     }
@@ -127,7 +128,9 @@ TEST(OpusWriter, BrokenSamplesCostOnlyThemselves) {
       samples[5000] = NAN;
       samples[9000] = INFINITY;
       samples[9001] = -INFINITY;
-      EXPECT_EQ(written(rate, 1, samples, options).Packets, want.Packets) << rate;
+      EXPECT_EQ(ogg::PacketsOf(written(rate, 1, samples, options).Packets),
+                ogg::PacketsOf(want.Packets))
+          << rate;
     }
   }
 }

@@ -22,6 +22,7 @@ class Decoder {
 
   // The samples of the block that an audio packet has; 0 for any other packet.
   int BlockSize(Packet pkt) const;
+  int LongBlock() const { return blocksize_[1]; }
 
   // The samples from the middle of the block before to the middle of this one: a quarter of
   // both sizes together. They are valid until the next call. The first packet only begins the

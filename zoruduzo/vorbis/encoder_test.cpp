@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "base/bytes.h"
-#include "zoruduzo/ogg/ogg.h"
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/testdata/readers_test.h"
 #include "zoruduzo/vorbis/books.h"
 #include "zoruduzo/vorbis/vorbis.h"
@@ -90,14 +90,15 @@ TEST_F(VorbisEncoder, PagesAndTags) {
                {16384, {0, 7168, 15360, 16384}}};
   for (auto& c : cases) {
     const Bytes file = written(std::vector<float>(c.frames), 1);
-    const auto [packets, err] = ogg::Packets(file);
+    const auto [streams, err] = ogg::Streams(file);
     EXPECT_FALSE(err);
-    EXPECT_EQ(std::ssize(packets), 3 + 1 + (c.frames + 1023) / 1024);
+    const ogg::Stream& packets = streams[0];
+    EXPECT_EQ(int64_t(packets.size()), 3 + 1 + (c.frames + 1023) / 1024);
     std::vector<int64_t> granules;
-    for (auto& p : std::span(packets).subspan(3))
-      if (p.Granule >= 0) granules.push_back(p.Granule);
+    for (size_t i = 3; i < packets.size(); i++)
+      if (packets[i].Granule >= 0) granules.push_back(packets[i].Granule);
     EXPECT_EQ(granules, c.granules) << c.frames;
-    EXPECT_TRUE(packets.back().EOS);
+    EXPECT_TRUE(packets[packets.size() - 1].EOS);
   }
 
   const Bytes file =
@@ -106,7 +107,7 @@ TEST_F(VorbisEncoder, PagesAndTags) {
   want.text("\3vorbis").le<uint32_t>(8).text("zoruduzo").le<uint32_t>(3);
   for (std::string_view comment : {"ARTIST=Y", "ARTIST=Z", "TITLE=X"})
     want.le<uint32_t>(uint32_t(comment.size())).text(comment);
-  EXPECT_EQ(ogg::Packets(file).packets[1].Data, want.le<uint8_t>(1).bytes);
+  EXPECT_EQ(ogg::PacketsOf(ogg::Streams(file).streams[0])[1], want.le<uint8_t>(1).bytes);
 }
 
 TEST_F(VorbisEncoder, RefusesWhatItCannotWrite) {

@@ -6,7 +6,9 @@
 // the start it may say that less has gone by than the packets hold: then so much is dropped.
 // A link that was cut from a longer one begins with a large position, which cuts nothing.
 //
-// Positions within a link, here, count from the end of its first packet, which gives no sound.
+// A block overlaps its neighbours by half, so it counts for half of its samples. Positions within
+// a link, here, count from where its first packet begins in this sense. The sound of a packet
+// ends a quarter of its block later, in the middle.
 //
 // Links mostly have the same setup as the one before, and then they share a decoder. That
 // saves time, and a file of many tiny links can't cost much memory.
@@ -33,78 +35,75 @@ constexpr int64_t kNone = -1;                    // no granule position
 constexpr int64_t kFarthest = int64_t(1) << 60;  // that one counts for: no sum overflows
 
 using Bytes = std::vector<uint8_t>;
-using Packets = std::vector<ogg::Packet>;
 
 struct Link {
   std::shared_ptr<Decoder> dec;
-  std::vector<Bytes> packets;    // those with sound
-  std::vector<int64_t> end;      // where the sound of each one ends
+  ogg::Stream packets;           // without the headers
+  ogg::Timeline blocks;          // where they begin
   int64_t start = 0, total = 0;  // what is played of all this
   int64_t offset = 0;            // where that begins in the whole stream
-};
 
-// What the granule positions say about the start and the length. `granule` has one for each
-// packet, or kNone.
-void trim(Link& link, const std::vector<int64_t>& granule) {
-  auto known = [](int64_t g) { return g != kNone; };
-  const auto first = std::find_if(granule.begin() + 1, granule.end(), known);
-  int64_t cut = 0;
-  if (first != granule.end()) {
-    const auto last = std::find_if(granule.rbegin(), granule.rend(), known).base() - 1;
-    auto excess = [&](auto g) { return link.end[g - granule.begin()] - *g; };
-    if (first != last) link.start = std::max<int64_t>(excess(first), 0);
-    cut = std::max<int64_t>(excess(last) - (first != last ? excess(first) : 0), 0);
-  }
-  link.total = std::max<int64_t>(link.end.back() - cut - link.start, 0);
-}
+  int BlockSize(size_t packet) const { return dec->BlockSize(packets[packet].Data); }
+};
 
 // The decoders of a file, by the headers that they are made of.
 struct Decoders {
   Room room;
   std::map<std::pair<Bytes, Bytes>, std::shared_ptr<Decoder>> made;
 
-  Result<std::shared_ptr<Decoder>> of(Packets& packets) {
-    Bytes &ident = packets[0].Data, &comment = packets[1].Data, &setup = packets[2].Data;
-    if (auto found = made.find({ident, setup}); found != made.end()) {
-      if (Err err = checkComment(comment)) return err;
+  Result<std::shared_ptr<Decoder>> of(const ogg::Stream& packets) {
+    const ogg::Packet ident = packets[0], comment = packets[1], setup = packets[2];
+    auto bytes = [](const ogg::Packet& p) { return Bytes(p.Data.begin(), p.Data.end()); };
+    std::pair key(bytes(ident), bytes(setup));
+    if (auto found = made.find(key); found != made.end()) {
+      if (Err err = checkComment(comment.Data)) return err;
       return found->second;
     }
-    auto dec = NewDecoder(ident, comment, setup, room);
+    auto dec = NewDecoder(ident.Data, comment.Data, setup.Data, room);
     if (!dec) return dec.err();
-    return made[{std::move(ident), std::move(setup)}] = std::move(*dec);
+    return made[std::move(key)] = std::move(*dec);
   }
 };
 
-Result<Link> newLink(Packets packets, Decoders& decoders) {
+Result<Link> newLink(const ogg::Stream& packets, Decoders& decoders) {
   if (packets.size() < 3)
     return Err("the Vorbis stream has fewer than three header packets: the file is cut or damaged");
   auto dec = decoders.of(packets);
   if (!dec) return dec.err();
-  Link link{.dec = std::move(*dec)};
+  Link link{.dec = std::move(*dec), .packets = packets.After(3)};
 
-  std::vector<int64_t> granule;
-  int previous = 0;
-  for (ogg::Packet& packet : std::span(packets).subspan(3)) {
+  int64_t end = kNone;          // of the sound so far
+  int64_t first = 0, last = 0;  // how much more that is than granule positions say
+  int told = 0;                 // how many do; the first packet's does not count
+  for (size_t i = 0; i < link.packets.size(); i++) {
+    const ogg::Packet packet = link.packets[i];
     const int size = link.dec->BlockSize(packet.Data);
+    const int64_t begin = link.blocks.end();
+    link.blocks.Add(size / 2);
     if (size == 0) continue;
-    link.end.push_back(link.end.empty() ? 0 : link.end.back() + previous / 4 + size / 4);
-    link.packets.push_back(std::move(packet.Data));
-    granule.push_back(std::clamp(packet.Granule, -kFarthest, kFarthest));
-    previous = size;
+    if (end == kNone) {
+      end = link.start = size / 4;
+      continue;
+    }
+    end = begin + size / 4;
+    if (packet.Granule == kNone) continue;
+    last = end - link.start - std::clamp(packet.Granule, -kFarthest, kFarthest);
+    if (told++ == 0) first = last;
   }
-  if (link.packets.empty())
-    return Err("the Vorbis stream has no audio: the file is cut or damaged");
-  trim(link, granule);
+  if (end == kNone) return Err("the Vorbis stream has no audio: the file is cut or damaged");
+  if (told == 1) first = 0;  // it tells the end
+  link.start += std::max<int64_t>(first, 0);
+  link.total = std::max<int64_t>(end - link.start - std::max<int64_t>(last - first, 0), 0);
   return link;
 }
 
-bool begins(const Packets& stream, std::string_view with) {
+bool begins(const ogg::Stream& stream, std::string_view with) {
   return base::textof(stream[0].Data).starts_with(with);
 }
 
 class VorbisStream : public Stream {
  public:
-  Err Open(std::vector<Packets> streams);
+  Err Open(std::span<const ogg::Stream> streams);
 
   Info info() override { return info_; }
   ReadResult Read(std::span<float> samples) override;
@@ -117,27 +116,27 @@ class VorbisStream : public Stream {
   std::vector<Link> links_;
   Info info_{.Codec = "vorbis"};
   std::vector<int> order_;  // the decoded channel for each one of ours
-  size_t li_ = 0, pi_ = 0;  // the next packet
-  int64_t at_ = 0;          // the next frame to play, as a position in its link
+  size_t li_ = 0;           // the next packet's link
+  ogg::Timeline::Place next_;
+  int64_t at_ = 0;  // the next frame to play, as a position in its link
 
   std::span<const std::vector<float>> sound_;  // decoded
   size_t from_ = 0, to_ = 0;                   // what is left of it
 };
 
-Err VorbisStream::Open(std::vector<Packets> streams) {
+Err VorbisStream::Open(std::span<const ogg::Stream> streams) {
   Err reason;
   Decoders decoders;
-  for (Packets& packets : streams) {
+  for (const ogg::Stream& packets : streams) {
     if (!begins(packets, "\1vorbis")) {
-      const auto start = base::textof(packets[0].Data).substr(0, 8);
       if (!reason)
         reason = errorf(
             "the Ogg stream is not Vorbis (it starts with {}): zoruduzo plays Ogg Vorbis, so "
             "install ffmpeg to play other audio in Ogg",
-            base::quote(start));
+            base::quote(base::textof(packets[0].Data).substr(0, 8)));
       continue;
     }
-    auto link = newLink(std::move(packets), decoders);
+    auto link = newLink(packets, decoders);
     if (!link && links_.empty()) return link.err();
     if (!link) break;
     if (!links_.empty()) {
@@ -162,8 +161,8 @@ void VorbisStream::enter(size_t index, int64_t frame) {
   const Link& link = links_[index];
   li_ = index;
   at_ = link.start + frame;
-  const auto packet = std::ranges::upper_bound(link.end, at_) - link.end.begin();
-  pi_ = size_t(std::max<int64_t>(std::min(packet, std::ssize(link.end) - 1) - 1, 0));
+  next_ = link.blocks.Find(at_ - link.dec->LongBlock() / 4,
+                           [&](size_t i) { return link.BlockSize(i) / 2; });
   link.dec->Reset();
   from_ = to_ = 0;
 }
@@ -173,13 +172,16 @@ Err VorbisStream::fill() {
   while (from_ == to_) {
     const Link& link = links_[li_];
     const int64_t last = link.start + link.total;
-    if (at_ >= last || pi_ == link.packets.size()) {
+    if (at_ >= last || next_.packet == link.packets.size()) {
       if (li_ + 1 == links_.size()) return EndOfFile;
       enter(li_ + 1, 0);
       continue;
     }
-    const int64_t end = link.end[pi_];
-    const auto sound = link.dec->Decode(link.packets[pi_++]);
+    const ogg::Packet packet = link.packets[next_.packet++];
+    const int size = link.dec->BlockSize(packet.Data);
+    const int64_t end = next_.start + size / 4;
+    next_.start += size / 2;
+    const auto sound = link.dec->Decode(packet.Data);
     if (!sound || sound->empty()) continue;
     sound_ = *sound;
     const int64_t begin = end - std::ssize(sound_[0]);
@@ -224,15 +226,15 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> r) {
   if (Err err = r->Seek(0, Whence::start).err) return err;
   auto file = ReadRest(*r, kMostBytes, Err("the Ogg file is too big to read (over 1 GiB)"));
   if (!file) return file.err();
-  auto [packets, err] = ogg::Packets(*file);
-  if (packets.empty()) return err ? err : Err(ogg::ErrNotOgg);
-  *file = {};
-
-  std::vector<Packets> streams = ogg::Streams(std::move(packets));
+  auto [streams, err] = ogg::Streams(std::move(*file));
+  if (streams.empty()) return err ? err : Err(ogg::ErrNotOgg);
   if (begins(streams[0], "OpusHead"))
-    if (const auto opus = Lookup("opus"); opus && opus->CanRead()) return opus->Decode(r);
+    if (const auto opus = Lookup("opus"); opus && opus->CanRead()) {
+      streams.clear();  // the file is read again
+      return opus->Decode(r);
+    }
   auto stream = std::make_unique<VorbisStream>();
-  if (Err failed = stream->Open(std::move(streams))) return failed;
+  if (Err failed = stream->Open(streams)) return failed;
   return std::unique_ptr<Stream>(std::move(stream));
 }
 

@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "base/bytes.h"
-#include "zoruduzo/ogg/ogg.h"
+#include "zoruduzo/ogg/memory_test.h"
+#include "zoruduzo/ogg/ogg_test.h"
 #include "zoruduzo/testdata/readers_test.h"
 #include "zoruduzo/vorbis/vorbis.h"
 
@@ -52,9 +53,18 @@ std::vector<T> operator+(std::vector<T> a, const std::vector<T>& b) {
 
 // The packets of a file, which go back into pages of their own.
 struct Packed {
-  std::vector<ogg::Packet> packets;
-  explicit Packed(const Bytes& file) : packets(ogg::Packets(file).packets) {
-    for (size_t i = 3; i + 1 < packets.size(); i++) packets[i].Granule = int64_t(i - 3) * kBlock;
+  struct Packet {
+    Bytes Data;
+    int64_t Granule;
+  };
+  std::vector<Packet> packets;
+  explicit Packed(const Bytes& file) {
+    const auto [streams, err] = ogg::Streams(file);
+    for (size_t i = 0; i < streams[0].size(); i++) {
+      const ogg::Packet packet = streams[0][i];
+      const bool told = i < 3 || i + 1 == streams[0].size();
+      packets.push_back({BytesOf(packet), told ? packet.Granule : int64_t(i - 3) * kBlock});
+    }
   }
   Bytes bytes() const {
     ogg::PageWriter pages(7);
@@ -143,13 +153,19 @@ TEST_F(Vorbis, DamagedPacketsInGoodPages) {
     Packed packed = files[random() % files.size()];
     for (uint64_t times = 1 + random() % 3; times > 0; times--) {
       // The setup has most of what can go wrong.
-      ogg::Packet& packet = packed.packets[random() % 2 ? 2 : random() % packed.packets.size()];
+      Packed::Packet& packet = packed.packets[random() % 2 ? 2 : random() % packed.packets.size()];
       packet.Data = Damaged(std::move(packet.Data), random);
       if (random() % 8 == 0) packet.Granule = int64_t(random() >> random() % 64);
     }
     ReadDamaged("ogg", packed.bytes(), random);
     ASSERT_FALSE(HasFailure()) << "round " << round;
   }
+}
+
+TEST_F(Vorbis, AnyFileOpensInLittleMemory) {
+  auto packets = ogg::PacketsOf(ogg::Streams(encoded(0)).streams[0]);
+  packets.resize(3);
+  ogg::CheckMemory("ogg", packets, {0});
 }
 
 TEST_F(Vorbis, SaysWhatItCannotPlay) {
