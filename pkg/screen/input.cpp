@@ -300,15 +300,23 @@ Commandkey getcommand(std::optional<Commandkey> given) {
 
 namespace {
 
+std::string quoted(int32_t rune) {  // as a character, in single quotes
+  if (rune == '\'') return R"('\'')";
+  if (rune == '"') return R"('"')";
+  std::string text;
+  base::appendrune(text, rune);
+  text = base::quote(text);
+  text.front() = text.back() = '\'';
+  return text;
+}
+
 struct Tracer final : Kernel {
   explicit Tracer(Kernel& kernel) : k(kernel) {}
   void Absmousetrack(int x, int y, int b, uint32_t msec) override { k.Absmousetrack(x, y, b, msec); }
   void Mousetrack(int dx, int dy, int b, uint32_t msec) override { k.Mousetrack(dx, dy, b, msec); }
   void Screenresize(Rectangle r) override { k.Screenresize(r); }
   void Kbdkey(int32_t rune, bool down) override {
-    std::string text;
-    base::appendrune(text, rune);
-    fmt::print(stderr, "kbd: -> kernel U+{:04X} {} down={}\n", rune, base::quote(text), down);
+    fmt::print(stderr, "kbd: -> kernel U+{:04X} {} down={}\n", rune, quoted(rune), down);
     k.Kbdkey(rune, down);
   }
   Kernel& k;
