@@ -232,7 +232,7 @@ bool screen::chromedown(const Event& e, Time now) {
   else if (b.key.mod & runtime::ModAlt)
     ch.alt.tap(now);
   else if (b.c == ctlBarKey)
-    barkeydown(b.key);
+    keys.down(b.key);
   drawchrome(false);
   return true;
 }
@@ -244,11 +244,11 @@ void screen::chromeup(const chromefinger& f, bool cancelled, Time now) {
   }
   if (f.b.c == ctlKeyboard && !cancelled) {
     if (lowcolour().On && now - f.down >= 500ms)
-      fullrefresh();
+      greys.refresh();
     else
       setkeyboard(!ch.kbwant);
   }
-  if (f.b.key.key) barkeyup(f.b.key);
+  if (f.b.key.key) keys.up(f.b.key);
   drawchrome(false);
 }
 

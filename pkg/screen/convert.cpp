@@ -7,9 +7,7 @@
 #include <cstring>
 
 #include "base/bytes.h"
-#include "base/task.h"
 #include "pkg/draw/draw.h"
-#include "pkg/screen/kscreen.h"
 
 namespace screen {
 
@@ -85,69 +83,6 @@ void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t cha
     default:
       std::memcpy(to.data(), row + 4 * x0, to.size());
   }
-}
-
-// ---- Panels with few greys ----
-
-LowColour lowcolour() { return {}; }
-
-void lowcopy(std::span<uint8_t> pixels, int64_t x0, int64_t y0, int64_t w, int64_t h, const LowColour& set) {
-  constexpr int bayer4[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
-  const int most = std::clamp(set.Levels, 2, 256) - 1, step = 255 / most;
-  uint8_t* p = pixels.data();
-  for (int64_t y = y0; y < y0 + h; y++) {
-    for (int64_t x = x0; x < x0 + w; x++, p += 4) {
-      const int light = (299 * p[2] + 587 * p[1] + 114 * p[0] + 500) / 1000;
-      const int shift = set.Dither ? (2 * bayer4[y & 3][x & 3] - 15) * step / 32 : 0;
-      const int level = std::clamp((light + shift + step / 2) / step, 0, most);
-      const auto grey = uint8_t(level * 255 / most);
-      p[0] = p[1] = p[2] = grey;
-      p[3] = 255;
-    }
-  }
-}
-
-void screen::countflush() {
-  const LowColour set = lowcolour();
-  if (!set.On || set.Refresh <= 0) {
-    flushes = 0;
-  } else if (++flushes >= set.Refresh) {
-    flushes = 0;
-    fullrefresh();
-  }
-}
-
-// Black and then white clear the ghosts of earlier pictures.
-void screen::fullrefresh() {
-  if (refreshing.exchange(true)) return;
-  base::spawn("refresh", [this] {
-    for (uint8_t value : {0, 255}) {
-      {
-        std::lock_guard lock(mu);
-        fillsurface(value);
-      }
-      std::this_thread::sleep_for(std::chrono::milliseconds(150));
-    }
-    repaintall();
-    refreshing = false;
-  }).detach();
-}
-
-void screen::fillsurface(uint8_t value) {
-  const int64_t w = draw::Dx(fb.r), h = draw::Dy(fb.r);
-  if (w <= 0 || h <= 0) return;
-  const std::vector<uint8_t> line(size_t(4 * w), value);
-  for (int64_t y = 0; y < h; y++) d.fb.Write({0, y, w, 1}, line, line.size());
-}
-
-void screen::repaintall() {
-  if (d.Overlaid()) return;
-  {
-    std::lock_guard lock(mu);
-    copylocked(fb.r);
-  }
-  std::lock_guard lock(inmu);
-  drawchrome(true);
 }
 
 }  // namespace screen

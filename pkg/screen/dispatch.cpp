@@ -23,11 +23,11 @@ void screen::handle(const runtime::RawInput& record) {
     case EventKeyDown:
     case EventKeyUp:
       traceevent(e);
-      if (!stickykey(e)) in.key(e);
+      if (!keys.take(e)) in.key(e);
       break;
     case EventTextInput:
       traceevent(e);
-      if (!stickykey(e)) in.text(e);
+      if (!keys.take(e)) in.text(e);
       break;
     case EventTextEditing:
       traceevent(e);

@@ -44,7 +44,7 @@ void screen::flush(Rectangle r) {
   if (d.Overlaid()) return;
   std::lock_guard lock(mu);
   copylocked(r);
-  countflush();
+  greys.countflush();
   pointer.flushed(r);
 }
 

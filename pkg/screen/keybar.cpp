@@ -5,6 +5,8 @@
 // and a double tap until the next one. The kernel sees them go down just before that key
 // and up after it.
 
+#include "pkg/screen/keybar.h"
+
 #include <algorithm>
 
 #include "base/text.h"
@@ -92,121 +94,119 @@ void latch::tap(Time now) {
   tapped = now;
 }
 
-namespace {
+keybar::keybar(screen& s) : s_(s), repeat_(s.inmu) {}
 
 // The modifiers that stick now, in the order in which they go down.
-modifiers stuck(const screen& s) {
+keybar::modifiers keybar::stuck() const {
   modifiers m;
-  if (s.ch.ctrl.state) {
+  if (s_.ch.ctrl.state) {
     m.mod |= runtime::ModLCtrl;
     m.keys.push_back(LeftCtl);
   }
-  if (s.ch.alt.state) {
-    const bool mac = s.opts.Mouse == MouseMac;
+  if (s_.ch.alt.state) {
+    const bool mac = s_.opts.Mouse == MouseMac;
     m.mod |= mac ? runtime::ModRAlt : runtime::ModLAlt;
     m.keys.push_back(mac ? RightAlt : LeftAlt);
   }
   return m;
 }
 
-void press(screen& s, const modifiers& m) {
-  for (uint32_t key : m.keys) s.in.key(keyevent(true, key, m.mod));
+void keybar::press(const modifiers& m) {
+  for (uint32_t key : m.keys) s_.in.key(keyevent(true, key, m.mod));
 }
 
-void release(screen& s, const modifiers& m) {
-  for (size_t i = m.keys.size(); i-- > 0;) s.in.key(keyevent(false, m.keys[i], m.mod));
+void keybar::release(const modifiers& m) {
+  for (size_t i = m.keys.size(); i-- > 0;) s_.in.key(keyevent(false, m.keys[i], m.mod));
 }
 
 // False when it went down without them.
-bool keyup(screen& s, uint32_t key) {
-  const auto held = s.ch.pressed.extract(key);
+bool keybar::keyup(uint32_t key) {
+  const auto held = pressed_.extract(key);
   if (!held) return false;
-  s.in.key(keyevent(false, key, held.mapped().mod));
-  release(s, held.mapped());
+  s_.in.key(keyevent(false, key, held.mapped().mod));
+  release(held.mapped());
   return true;
 }
 
 // Presses a key together with them. They go up with it, whatever is tapped meanwhile.
-modifiers keydown(screen& s, uint32_t key) {
-  keyup(s, key);  // if another keyboard holds it
-  const modifiers m = stuck(s);
-  press(s, m);
-  s.in.key(keyevent(true, key, m.mod));
-  s.ch.pressed[key] = m;
+keybar::modifiers keybar::keydown(uint32_t key) {
+  keyup(key);  // if another keyboard holds it
+  const modifiers m = stuck();
+  press(m);
+  s_.in.key(keyevent(true, key, m.mod));
+  pressed_[key] = m;
   return m;
 }
 
 // The armed ones have had their key.
-void used(screen& s) {
-  for (latch* l : {&s.ch.ctrl, &s.ch.alt})
+void keybar::used() {
+  for (latch* l : {&s_.ch.ctrl, &s_.ch.alt})
     if (l->state == stickyArmed) l->state = stickyOff;
 }
 
-void repeatkey(screen& s, uint32_t key, uint16_t mod, std::chrono::nanoseconds wait) {
-  s.repeat.arm(wait, [&s, key, mod](Time) {
-    s.in.key(keyevent(true, key, mod, true));
-    repeatkey(s, key, mod, keyRepeatEvery);
+void keybar::repeat(uint32_t key, uint16_t mod, std::chrono::nanoseconds wait) {
+  repeat_.arm(wait, [this, key, mod](Time) {
+    s_.in.key(keyevent(true, key, mod, true));
+    repeat(key, mod, keyRepeatEvery);
   });
 }
 
-void typed(screen& s, base::Rune rune) {
-  const modifiers m = stuck(s);
-  press(s, m);
+void keybar::typed(base::Rune rune) {
+  const modifiers m = stuck();
+  press(m);
   if (m.mod & runtime::ModCtrl) {
     Event e = keyevent(true, uint32_t('A' <= rune && rune <= 'Z' ? rune + 'a' - 'A' : rune), m.mod);
     e.ShiftKey = uint32_t(rune);
-    s.in.key(e);
+    s_.in.key(e);
     e.Type = EventKeyUp;
     e.Down = false;
-    s.in.key(e);
+    s_.in.key(e);
   } else {
     Event e{.Type = EventTextInput};
     base::appendrune(e.Text, rune);
-    s.in.text(e);
+    s_.in.text(e);
   }
-  release(s, m);
-  used(s);
+  release(m);
+  used();
 }
-
-}  // namespace
 
 // ---- Keys ----
 
-void screen::barkeydown(const barkey& k) {
-  repeat.stop();
-  const modifiers m = keydown(*this, k.key);
-  if (repeats(k.key)) repeatkey(*this, k.key, m.mod, keyRepeatDelay);
+void keybar::down(const barkey& k) {
+  repeat_.stop();
+  const modifiers m = keydown(k.key);
+  if (repeats(k.key)) repeat(k.key, m.mod, keyRepeatDelay);
 }
 
-void screen::barkeyup(const barkey& k) {
-  repeat.stop();
-  keyup(*this, k.key);
-  used(*this);
+void keybar::up(const barkey& k) {
+  repeat_.stop();
+  keyup(k.key);
+  used();
 }
 
 // Characters of the host's keyboard come as text; its other keys as keys.
-bool screen::stickykey(const Event& e) {
-  if (e.Type == EventKeyUp) return keyup(*this, e.Key);
-  if (!ch.ctrl.state && !ch.alt.state) return false;
+bool keybar::take(const Event& e) {
+  if (e.Type == EventKeyUp) return keyup(e.Key);
+  if (!s_.ch.ctrl.state && !s_.ch.alt.state) return false;
 
   if (e.Type == EventTextInput) {
     std::string_view text = e.Text;
-    while (!text.empty() && (ch.ctrl.state || ch.alt.state)) {
+    while (!text.empty() && (s_.ch.ctrl.state || s_.ch.alt.state)) {
       const base::Decoded d = base::decoderune(text);
       text.remove_prefix(size_t(d.length));
-      if (d.valid) typed(*this, d.rune);
+      if (d.valid) typed(d.rune);
     }
-    if (!text.empty()) in.text({.Type = EventTextInput, .Text = std::string(text)});
+    if (!text.empty()) s_.in.text({.Type = EventTextInput, .Text = std::string(text)});
   } else {
-    const int32_t rune = Keyrune(e.Key, e.Mod, opts.Mouse.value_or(MouseX11)).value_or(0);
+    const int32_t rune = Keyrune(e.Key, e.Mod, s_.opts.Mouse.value_or(MouseX11)).value_or(0);
     constexpr int32_t others[] = {kern::Kalt,  kern::Kshift, kern::Kctl,
                                   kern::Kcaps, kern::Kaltgr, kern::Kmod4};
     if (std::ranges::count(others, rune)) return false;
     if (!rune || e.Repeat) return true;
-    keydown(*this, e.Key);
-    used(*this);
+    keydown(e.Key);
+    used();
   }
-  drawchrome(false);
+  s_.drawchrome(false);
   return true;
 }
 

@@ -5,15 +5,16 @@
 // so; the others expect inmu to be held, unless they say mu.
 #pragma once
 
-#include <atomic>
 #include <map>
 
 #include "pkg/screen/callq.h"
 #include "pkg/screen/convert.h"
 #include "pkg/screen/input.h"
 #include "pkg/screen/island.h"
+#include "pkg/screen/keybar.h"
 #include "pkg/screen/layout.h"
 #include "pkg/screen/painter.h"
+#include "pkg/screen/panel.h"
 #include "pkg/screen/pill.h"
 #include "pkg/screen/pointer.h"
 #include "pkg/screen/size.h"
@@ -33,12 +34,6 @@ struct latch {
   void tap(Time now);
 };
 
-// Modifiers that went down with a key, and go up with it.
-struct modifiers {
-  uint16_t mod = 0;
-  std::vector<uint32_t> keys;
-};
-
 // A finger that went down on the chrome.
 struct chromefinger {
   button b;
@@ -52,7 +47,6 @@ struct chrome {
   bool kbwant = false;                       // the soft keyboard was asked for
   int page = 0;                              // of the key bar
   latch ctrl, alt;
-  std::map<uint32_t, modifiers> pressed;     // keys that are held, and what went down for them
   std::map<uint32_t, chromefinger> fingers;  // by slot
   uint8_t held = 0;                          // bit b: a finger on a selector holds mouse button b
   RGBA img;                                  // the buttons, as they were last drawn
@@ -79,22 +73,21 @@ struct screen {
   Options opts;     // as they are now: termctl changes Scale and Saved
   struct input in;
   struct chrome ch;
-  Rectangle asked;       // the size that the kernel was last asked for
-  touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
-  television tv{*this};
-  panpill pill{*this};
-  softpointer pointer{*this};
+  Rectangle asked;                    // the size that the kernel was last asked for
   runtime::ExternalDisplay external;  // shows the kernel's screen; ID 0: none does
-  Timer repeat{inmu}, ring{inmu};  // a key, the ring
-  Timer touchtimer{inmu};          // what gestures become
+  touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
+  keybar keys{*this};
+  softpointer pointer{*this};
+  panpill pill{*this};
+  television tv{*this};
+  Timer ring{inmu}, touchtimer{inmu};  // the ring grows, and gestures become something
 
   std::mutex mu;  // guards these
   softscreen fb;
   Palette pal;
   std::vector<uint8_t> row;  // for conversion
   Rectangle fbr;             // the kernel's screen as the window wants it, from (0, 0) on
-  int flushes = 0;           // since the last full refresh
-  std::atomic<bool> refreshing = false;
+  panel greys{*this};
 
   // ---- kscreen.cpp: start and size ----
   Err open();                                // the window, once
@@ -149,11 +142,6 @@ struct screen {
   bool chromedown(const Event& event, Time now);  // true: the finger is the chrome's
   void chromeup(const chromefinger& finger, bool cancelled, Time now);
 
-  // ---- keybar.cpp: the keys that soft keyboards lack ----
-  void barkeydown(const barkey& key);
-  void barkeyup(const barkey& key);
-  bool stickykey(const Event& event);  // true: the key bar's Ctrl or Alt used it
-
   // ---- trackpad.cpp: fingers as a mouse ----
   // A finger that nothing else took. In trackpad mode its position is the pointer's.
   void gesture(const Event& event, Time now);
@@ -163,12 +151,6 @@ struct screen {
   // ---- external.cpp ----
   bool extupdate(bool chrome);  // finds the external display; true: it changed
   Rectangle extkernelrect();    // the kernel's screen on it
-
-  // ---- convert.cpp: panels with few greys; countflush and fillsurface under mu ----
-  void countflush();
-  void fullrefresh();  // takes no lock; another task does the work
-  void fillsurface(uint8_t value);
-  void repaintall();  // takes both
 };
 
 // The ring's picture; `frac` of it is full.

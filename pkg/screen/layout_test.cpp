@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "pkg/screen/convert.h"
+#include "pkg/screen/panel.h"
 
 namespace screen {
 namespace {

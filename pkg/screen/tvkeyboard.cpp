@@ -243,11 +243,11 @@ void television::presskey(Time now) {
     state = aftertap(state, act.twice);
   } else if (act.key) {
     const barkey key{.key = act.key};
-    s_.barkeydown(key);
-    s_.barkeyup(key);
+    s_.keys.down(key);
+    s_.keys.up(key);
   } else if (!act.text.empty()) {
     const Event e{.Type = EventTextInput, .Text = std::string(act.text)};
-    if (!s_.stickykey(e)) s_.in.text(e);
+    if (!s_.keys.take(e)) s_.in.text(e);
   }
 }
 
