@@ -20,6 +20,9 @@ using base::errorf;
 constexpr base::ErrorValue errNoBitRate{
     "the WMA stream header has no bit rate (the file is damaged)"};
 
+// Streams of version 2 with exactly these flags have blocks of one size all the same.
+constexpr int kOneSize = 0x000D;
+
 // The encoder has its thresholds and factors in these steps.
 constexpr double steps(double x) { return double(int(x * 65536 + 0.5)) / 65536; }
 static_assert(steps(0.72) == 0.720001220703125 && steps(0.4) == 0.399993896484375);
@@ -166,7 +169,7 @@ Result<std::shared_ptr<const Setup>> newSetup(const WaveFormat& wf) {
     return Err("the WMA stream header has no codec data (the file is damaged)");
   s.expVLC = flags & 1;
   s.reservoir = flags & 2;
-  s.variable = flags & 4;
+  s.variable = flags & 4 && !(s.version == 2 && flags == kOneSize);
   s.lspBlock = flags & 0x20;
 
   const double bps = double(wf.avgBytes) * 8, channelbps = bps / s.nc;

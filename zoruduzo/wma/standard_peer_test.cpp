@@ -36,19 +36,21 @@ struct Both {
 
 TEST_F(WmaPeer, RandomStreams) {
   const struct {
+    const char* what;
     int version, rate, channels, bitrate, flags, units = 8;
   } cases[] = {
-      {2, 44100, 2, 128000, kBands},
-      {2, 44100, 2, 128000, kBands | kReservoir},
-      {2, 44100, 2, 128000, kBands | kReservoir | kVariable | kMostSizes},
-      {2, 44100, 1, 64000, kBands | kReservoir | kVariable},
-      {2, 32000, 2, 96000, kBands | kReservoir | kVariable | kMostSizes},
-      {2, 22050, 2, 128000, kBands | kReservoir | kVariable | kMostSizes},
-      {2, 44100, 2, 128000, kReservoir},
-      {2, 44100, 2, 128000, kReservoir | kVariable | kMostSizes},
-      {1, 44100, 2, 128000, kBands},
-      {1, 22050, 1, 64000, kBands | kReservoir},
-      {1, 44100, 2, 128000, kBands | kReservoir, 60},
+      {"one frame a unit", 2, 44100, 2, 128000, kBands},
+      {"a reservoir", 2, 44100, 2, 128000, kBands | kReservoir},
+      {"all sizes", 2, 44100, 2, 128000, kBands | kReservoir | kVariable | kMostSizes},
+      {"mono", 2, 44100, 1, 64000, kBands | kReservoir | kVariable},
+      {"32000 Hz", 2, 32000, 2, 96000, kBands | kReservoir | kVariable | kMostSizes},
+      {"22050 Hz", 2, 22050, 2, 128000, kBands | kReservoir | kVariable | kMostSizes},
+      {"flags that mean one size", 2, 44100, 2, 128000, kBands | kVariable | 8},
+      {"spectral pairs", 2, 44100, 2, 128000, kReservoir},
+      {"spectral pairs, all sizes", 2, 44100, 2, 128000, kReservoir | kVariable | kMostSizes},
+      {"version 1", 1, 44100, 2, 128000, kBands},
+      {"version 1, mono", 1, 22050, 1, 64000, kBands | kReservoir},
+      {"version 1, a reservoir", 1, 44100, 2, 128000, kBands | kReservoir, 60},
   };
   int n = 0;
   for (auto& c : cases) {
@@ -60,21 +62,22 @@ TEST_F(WmaPeer, RandomStreams) {
     double loudest = 0;
     for (size_t i = 0; i < both.ours.size(); i++) {
       loudest = std::max<double>(loudest, std::abs(both.ours[i]));
-      ASSERT_NEAR(both.ours[i], both.theirs[i], 1e-5) << "case " << n << ", sample " << i;
+      ASSERT_NEAR(both.ours[i], both.theirs[i], 1e-5) << c.what << ", sample " << i;
     }
-    EXPECT_GT(loudest, 0.01) << n;
+    EXPECT_GT(loudest, 0.01) << c.what;
   }
 }
 
 // The noise is other noise, but as strong in each part of the spectrum.
 TEST_F(WmaPeer, Noise) {
   const struct {
+    const char* what;
     int version, rate, channels, bitrate, flags;
   } cases[] = {
-      {2, 44100, 2, 32000, kBands | kReservoir},
-      {2, 44100, 1, 20000, kBands | kReservoir | kVariable},
-      {2, 16000, 1, 16000, kReservoir},
-      {1, 32000, 1, 20000, kBands | kReservoir},
+      {"stereo", 2, 44100, 2, 32000, kBands | kReservoir},
+      {"two sizes", 2, 44100, 1, 20000, kBands | kReservoir | kVariable},
+      {"spectral pairs", 2, 16000, 1, 16000, kReservoir},
+      {"version 1", 1, 32000, 1, 20000, kBands | kReservoir},
   };
   int n = 0;
   for (auto& c : cases) {
@@ -100,7 +103,7 @@ TEST_F(WmaPeer, Noise) {
     }
     for (size_t part = 0; part < kParts; part++)
       EXPECT_NEAR(ours[part] / theirs[part], 1, 0.1)
-          << "case " << n << ", part " << part << " " << ours[part];
+          << c.what << ", part " << part << " " << ours[part];
   }
 }
 
