@@ -115,6 +115,15 @@ Err WavPackStream::scan() {
     if (h->samples) add({pos, *h});
     pos = next;
   }
+  // Only what follows tells a wrong place, and behind the last block that is the end.
+  if (groups_.size() > 1) {
+    const Group& before = groups_.end()[-2];
+    Group& last = groups_.back();
+    const int64_t total = groups_[0].blocks[0].h.totalSamples;
+    if (total >= 0)
+      last.index =
+          std::max(before.index + before.samples, std::min(last.index, total - last.samples));
+  }
   // Places in the stream.
   for (int64_t first = groups_.empty() ? 0 : groups_[0].index; Group & group : groups_)
     group.index -= first;

@@ -95,6 +95,8 @@ TEST_F(WavPack, PlaysWhatIsThere) {
     EXPECT_EQ(hear(File().put(0, 16, far).bytes).samples, part(1, 3));
   }
   EXPECT_EQ(hear(File().put(1, 0, 0).bytes).samples, gap);
+  // The last block can belong nowhere but at the end that the file tells.
+  EXPECT_EQ(hear(File().put(2, 16, 1 << 20).bytes).samples, all);
 
   // With three channels a group has two blocks, and damage to the first costs no other group.
   const std::vector<float> three = sound(3);
@@ -121,7 +123,7 @@ TEST_F(WavPack, SaysWhatIsWrong) {
       {File().put(0, 20, UINT32_MAX).bytes, "the WavPack block says it has too many samples"},
       {File().put(0, 20, 1 << 25).bytes, "the WavPack block says it has too many samples"},
   };
-  for (auto& [file, text] : cases) EXPECT_EQ(hear(file).error, text) << &text - &cases[0].second;
+  for (auto& [file, text] : cases) EXPECT_EQ(hear(file).error, text);
 
   // A flipped bit in the third group costs nothing before it.
   File file;
