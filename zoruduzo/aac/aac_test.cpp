@@ -46,10 +46,10 @@ TEST(AAC, TellsWhatItReads) {
                {"aac", "surround.aac", 8000, 6, 2048, 0x3F}};
   for (auto& c : cases) {
     const format::Info info = (*testdata::Open(c.format, File(c.name)))->info();
-    EXPECT_EQ(info.SampleRate, c.rate);
-    EXPECT_EQ(info.Channels, c.channels);
-    EXPECT_EQ(info.Frames, c.frames);
-    EXPECT_EQ(info.ChannelMask, c.mask);
+    EXPECT_EQ(info.SampleRate, c.rate) << c.name;
+    EXPECT_EQ(info.Channels, c.channels) << c.name;
+    EXPECT_EQ(info.Frames, c.frames) << c.name;
+    EXPECT_EQ(info.ChannelMask, c.mask) << c.name;
     EXPECT_EQ(info.Codec, "aac");
   }
 }
@@ -81,29 +81,33 @@ TEST(AAC, PlaysWhatTheEditSays) {
 
 TEST(AAC, ReadsConfigurations) {
   const struct {
+    const char* what;
     Data bytes;
     AscInfo want;
     std::string error;
   } cases[] = {
-      {{0x12, 0x10}, {2, 4, 2}},
-      {{0x2B, 0x92, 0x08, 0x00}, {2, 7, 2, true}},
-      {{0xEB, 0x92, 0x08, 0x00}, {2, 7, 2, true, true}},
-      {{0x12, 0x10, 0x56, 0xE5, 0x80}, {2, 4, 2, true}},
-      {{0x12, 0x10, 0x56, 0xE5}, {2, 4, 2}},
-      {{0x13, 0x88, 0x56, 0xE5, 0xA5, 0x48, 0x80}, {2, 7, 1, true, true}},
-      {{0x17, 0x80, 0x56, 0x22, 0x10}, {2, 4, 2}},   // 44100 Hz, as a number
-      {{0x17, 0x80, 0x00, 0x00, 0x90}, {2, -1, 2}},  // 1 Hz
-      {{0xF8, 0x48, 0x20}, {34, 4, 1}},
-      {{0x12, 0x14}, {}, "this AAC file has 960-sample frames, which this reader does not read"},
-      {{0x12}, {}, "the AAC configuration is cut (the file is damaged)"},
+      {"plain", {0x12, 0x10}, {2, 4, 2}},
+      {"SBR", {0x2B, 0x92, 0x08, 0x00}, {2, 7, 2, true}},
+      {"SBR and PS", {0xEB, 0x92, 0x08, 0x00}, {2, 7, 2, true, true}},
+      {"SBR at the end", {0x12, 0x10, 0x56, 0xE5, 0x80}, {2, 4, 2, true}},
+      {"SBR at the end, cut", {0x12, 0x10, 0x56, 0xE5}, {2, 4, 2}},
+      {"both at the end", {0x13, 0x88, 0x56, 0xE5, 0xA5, 0x48, 0x80}, {2, 7, 1, true, true}},
+      {"44100 Hz as a number", {0x17, 0x80, 0x56, 0x22, 0x10}, {2, 4, 2}},
+      {"1 Hz", {0x17, 0x80, 0x00, 0x00, 0x90}, {2, -1, 2}},
+      {"a type of two parts", {0xF8, 0x48, 0x20}, {34, 4, 1}},
+      {"short frames",
+       {0x12, 0x14},
+       {},
+       "this AAC file has 960-sample frames, which this reader does not read"},
+      {"one byte", {0x12}, {}, "the AAC configuration is cut (the file is damaged)"},
   };
   for (auto& c : cases) {
     const auto got = audioSpecificConfig(c.bytes);
-    EXPECT_EQ(got.err().text(), c.error);
+    EXPECT_EQ(got.err().text(), c.error) << c.what;
     if (!got) continue;
     EXPECT_EQ(std::tuple(got->objectType, got->srIndex, got->channels, got->sbr, got->ps),
               std::tuple(c.want.objectType, c.want.srIndex, c.want.channels, c.want.sbr, c.want.ps))
-        << testing::PrintToString(c.bytes);
+        << c.what;
   }
 }
 

@@ -704,7 +704,7 @@ TEST(VorbisDecoder, SaysWhatIsWrongWithHeaders) {
   for (auto& c : cases) {
     auto parts = setupParts();
     parts[c.part] = c.bits;
-    EXPECT_EQ(refused(ident, comment, bytes(parts)), c.text) << &c - cases;
+    EXPECT_EQ(refused(ident, comment, bytes(parts)), c.text);
   }
   // Cut anywhere, it is refused.
   for (size_t n = 0; n < setup.size(); n++)
@@ -720,10 +720,18 @@ TEST(VorbisDecoder, PacketsThatAreNoSound) {
   auto dec = NewDecoder(ident, plain.comment(), bytes(parts));
   ASSERT_TRUE(dec) << dec.err().text();
   const int small = 1 << (ident[28] & 15), large = 1 << (ident[28] >> 4);
-  const std::pair<Bytes, int> sizes[] = {{{}, 0}, {{1}, 0}, {{0}, small}, {{2}, large}, {{6}, 0}};
-  for (auto& [packet, size] : sizes) {
-    EXPECT_EQ((*dec)->BlockSize(packet), size);
-    EXPECT_EQ(bool((*dec)->Decode(packet)), size > 0);
+  const struct {
+    const char* what;
+    Bytes packet;
+    int size;
+  } cases[] = {{"empty", {}, 0},
+               {"a header", {1}, 0},
+               {"short", {0}, small},
+               {"long", {2}, large},
+               {"no such mode", {6}, 0}};
+  for (auto& c : cases) {
+    EXPECT_EQ((*dec)->BlockSize(c.packet), c.size) << c.what;
+    EXPECT_EQ(bool((*dec)->Decode(c.packet)), c.size > 0) << c.what;
   }
   EXPECT_EQ((*dec)->Decode(Bytes{1}).err().text(), "not an audio packet");
   EXPECT_EQ((*dec)->Decode(Bytes{6}).err().text(),

@@ -43,10 +43,15 @@ TEST(SBR, Channels) {
   const Element mono{0, 1, 0}, pair{0, 2, 0}, low{0, 1, -1};
   const Element surround[] = {{0, 1, 0}, {1, 2, 1}, {3, 2, 2}, {5, 1, -1}};
   const struct {
+    const char* what;
     std::span<const Element> elements;
     int in, out;
-  } cases[] = {{{&mono, 1}, 1, 2}, {{&low, 1}, 1, 2}, {{&pair, 1}, 2, 2}, {surround, 6, 6}};
+  } cases[] = {{"mono", {&mono, 1}, 1, 2},
+               {"without high frequencies", {&low, 1}, 1, 2},
+               {"stereo", {&pair, 1}, 2, 2},
+               {"surround", surround, 6, 6}};
   for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
     Sbr s(44100);
     std::vector<float> out;
     // Without data the core sounds alone, and one channel is both.
