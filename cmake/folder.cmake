@@ -8,8 +8,10 @@ function(folder name)
   add_library(${name} OBJECT ${ARG_SOURCES})
   target_link_libraries(${name} PUBLIC fmt::fmt Threads::Threads)
   target_precompile_headers(${name} REUSE_FROM headers)
-  # The standard library silences these for itself, which a precompiled header forgets.
-  target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
+  if(NOT CMAKE_DISABLE_PRECOMPILE_HEADERS)
+    # The standard library silences these for itself, which a precompiled header forgets.
+    target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
+  endif()
   everything(all ${ARG_USES})
   foreach(lib ${all})
     target_include_directories(${name} PUBLIC $<TARGET_PROPERTY:${lib},INTERFACE_INCLUDE_DIRECTORIES>)

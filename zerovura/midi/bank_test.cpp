@@ -1,5 +1,7 @@
 // Songs that find the sounds they play on in a file beside them.
 
+#include <algorithm>
+
 #include "zerovura/midi/files_test.h"
 #include "zerovura/midi/midi.h"
 #include "zerovura/oplmidi/oplmidi.h"

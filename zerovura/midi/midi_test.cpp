@@ -1,5 +1,6 @@
 #include "zerovura/midi/midi.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include "zerovura/midi/files_test.h"

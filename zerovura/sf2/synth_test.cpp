@@ -1,5 +1,7 @@
 #include "zerovura/sf2/synth.h"
 
+#include <algorithm>
+
 #include "zerovura/sf2/dls_test.h"
 
 namespace zerovura::sf2 {

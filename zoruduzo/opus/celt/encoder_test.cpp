@@ -3,6 +3,8 @@
 
 #include "zoruduzo/opus/celt/encoder.h"
 
+#include <gtest/gtest.h>
+
 #include "zoruduzo/opus/celt/decoder.h"
 #include "zoruduzo/opus/celt/sounds_test.h"
 
