@@ -96,8 +96,21 @@ class Decoder : public UnitDecoder {
 
   int frameType(Reader& br) const;
   bool frame(Reader& br, const Filter& cur, Frame out);
-  void pushGain(double v, int lb);
+
+  // The pitch of a frame in which it goes from one to the other.
+  struct Glide {
+    int from, to;
+    int in(int b, int blocks) const;  // in the middle of a block
+  };
+  Glide readGlide(Reader& br) const;
+  // In other frames each block has its own, as a code.
+  int readLag(Reader& br, int b, int before) const;
   int hammingLag(int code) const;
+
+  // Of 2^lb blocks.
+  double pulseGain(int code, int lb);
+  void pushGain(double v, int lb);
+  void speak(std::span<const double> excitation, const Filter& lsf, double* out) const;
 
   std::shared_ptr<const Setup> s_;
   State st_;

@@ -14,7 +14,7 @@ enum Adaptive { kNone, kGliding, kByBlock };            // how the pitch is code
 enum Fixed { kSilence, kHardCoded, kTrains, kPulses };  // and the rest
 
 struct Type {
-  int blocks, acb, fcb, doubles;  // how many of five pulses come in pairs
+  int blocks, acb, fcb, pairs;  // how many of five pulses are two
 };
 constexpr Type types[17] = {
     {1, kNone, kSilence, 0},   {2, kNone, kHardCoded, 0}, {2, kGliding, kTrains, 0},
@@ -169,6 +169,42 @@ int silenceOffset(int frameCount, int b, int S) {
   return int(x * 49995 / (5 * y + 6) % 65536 % (1000 - S));
 }
 
+// ---- What a codebook gives to a block ----
+
+void addTrains(std::span<const Pulse> pulses, int pitch, std::span<double> block) {
+  for (const Pulse& pulse : pulses)
+    for (int i = pulse.pos; i < int(block.size()); i += pitch) {
+      if (i >= 0) block[i] += pulse.amp;
+      if (!pulse.repeat) break;
+    }
+}
+
+// Five pulses, or pairs of them, each at one of every fifth place.
+void addPulses(Reader& br, int width, int pairs, std::span<double> block) {
+  auto add = [&](int i, double amp) {
+    if (i < int(block.size())) block[i] += amp;
+  };
+  for (int t = 0; t < 5; t++) {
+    const double sign = br.bit() ? 1 : -1;
+    const int p1 = int(br.bits(width));
+    add(t + 5 * p1, sign);
+    if (t >= pairs) continue;
+    const int p2 = int(br.bits(width));
+    add(t + 5 * p2, p1 < p2 ? -sign : sign);
+  }
+}
+
+void addNoise(Reader& br, std::span<double> block) {
+  const double* noise = &stdCodebook[br.bits(8)];
+  const double gain = gainUniversal[br.bits(6)];
+  for (size_t i = 0; i < block.size(); i++) block[i] = noise[i] * gain;
+}
+
+void addSilence(Reader& br, int offset, std::span<double> block) {
+  const double gain = gainSilence[br.bits(8)];
+  for (size_t i = 0; i < block.size(); i++) block[i] = stdCodebook[offset + i] * gain;
+}
+
 bool finite(std::span<const double> values) {
   return std::ranges::all_of(values, [](double v) { return std::isfinite(v); });
 }
@@ -188,6 +224,37 @@ void Decoder::pushGain(double v, int lb) {
   std::fill_n(st_.gainPred.begin(), shift, v);
 }
 
+double Decoder::pulseGain(int code, int lb) {
+  constexpr double co[6] = {0.8169, -0.06545, 0.1726, 0.0185, -0.0359, 0.0458};
+  double gain = gainCodebookFcb[code] - 5.240916164;
+  for (int i = 0; i < 6; i++) gain += st_.gainPred[i] * co[i];
+  pushGain(std::clamp(gainCodebookFcb[code], -2.9957322736, 1.6094379124), lb);
+  return std::exp(gain);
+}
+
+Decoder::Glide Decoder::readGlide(Reader& br) const {
+  const int pitch = std::min(s_->maxPitch - 1, s_->minPitch + int(br.bits(s_->pitchBits)));
+  const bool abrupt = 20 * std::abs(pitch - st_.lastPitch) > pitch + st_.lastPitch;
+  return {st_.lastACB == kNone || abrupt ? pitch : st_.lastPitch, pitch};
+}
+
+int Decoder::Glide::in(int b, int blocks) const {
+  return int(std::lround((b + 0.5) * (to - from) / blocks + from));
+}
+
+// The first block tells its code, the others by how much it differs from the one before.
+int Decoder::readLag(Reader& br, int b, int before) const {
+  const Setup& s = *s_;
+  int code;
+  if (b == 0) {
+    code = int(br.bits(s.blockBits));
+  } else {
+    const int most = s.blockCodes + s.deltaHalf - (1 << s.deltaBits);
+    code = std::min(most, std::max(s.deltaHalf, before)) + int(br.bits(s.deltaBits)) - s.deltaHalf;
+  }
+  return std::clamp(code, 0, s.blockCodes - 1);
+}
+
 // In quarters of a sample: the code is finer for short pitches.
 int Decoder::hammingLag(int code) const {
   const int* conv = s_->conv;
@@ -197,27 +264,29 @@ int Decoder::hammingLag(int code) const {
   return 4 * (conv[2] + code - t1 - t2);
 }
 
+// Sends a block through the filter, which changes little by little. `order` samples of sound lie
+// before `out`.
+void Decoder::speak(std::span<const double> excitation, const Filter& lsf, double* out) const {
+  const Filter a = lpcFromLSF(lsf, s_->order);
+  for (size_t n = 0; n < excitation.size(); n++) {
+    double sum = excitation[n];
+    for (int k = 1; k <= s_->order; k++) sum -= a[k - 1] * out[int(n) - k];
+    out[n] = sum;
+  }
+}
+
 // False: the data is damaged.
 bool Decoder::frame(Reader& br, const Filter& cur, Frame sound) {
   const Setup& s = *s_;
   const int type = frameType(br);
   if (type < 0) return false;
-  const auto [blocks, acb, fcb, doubles] = types[type];
+  const auto [blocks, acb, fcb, pairs] = types[type];
   const int S = kFrame / blocks, lb = std::countr_zero(unsigned(blocks));
 
-  int pitchLast = st_.lastPitch, curPitch = st_.lastPitch;
-  if (acb == kGliding) {
-    curPitch = std::min(s.maxPitch - 1, s.minPitch + int(br.bits(s.pitchBits)));
-    const bool abrupt = 20 * std::abs(curPitch - st_.lastPitch) > curPitch + st_.lastPitch;
-    if (st_.lastACB == kNone || abrupt) pitchLast = curPitch;
-  }
-  int P[2] = {};
+  const Glide glide = acb == kGliding ? readGlide(br) : Glide{st_.lastPitch, st_.lastPitch};
+  auto pitch = [&](int b) { return std::max(1, glide.in(b, 2)); };  // of trains
   std::optional<Trains> trains;
-  if (fcb == kTrains) {
-    for (int b : {0, 1})
-      P[b] = std::max(1, int(std::lround((b + 0.5) * (curPitch - pitchLast) * 0.5 + pitchLast)));
-    trains.emplace(br, P[0], P[1]);
-  }
+  if (fcb == kTrains) trains.emplace(br, pitch(0), pitch(1));
 
   std::array<double, kMostHistory + kFrame> excitation{};
   const std::span E = std::span(excitation).first(s.histLen + kFrame);
@@ -226,72 +295,36 @@ bool Decoder::frame(Reader& br, const Filter& cur, Frame sound) {
   double* const out = &withHistory[s.order];
   std::copy_n(st_.syn.begin(), s.order, withHistory.begin());
 
-  int hamCode = 0, firstPitch = st_.lastPitch;
+  int lag = 0, firstLag = 0;  // as codes
   for (int b = 0; b < blocks; b++) {
-    const int base = s.histLen + S * b;
-    if (acb == kByBlock) {
-      int code;
-      if (b == 0) {
-        code = int(br.bits(s.blockBits));
-      } else {
-        const int most = s.blockCodes + s.deltaHalf - (1 << s.deltaBits);
-        code = std::min(most, std::max(s.deltaHalf, hamCode)) + int(br.bits(s.deltaBits)) -
-               s.deltaHalf;
-      }
-      hamCode = std::clamp(code, 0, s.blockCodes - 1);
-      if (b == 0) firstPitch = hammingLag(hamCode) >> 2;
-    }
-
-    double fixed[kFrame] = {};
-    int gi = 0;
+    std::array<double, kFrame> room{};
+    const auto fixed = std::span(room).first(S);
+    int gain = 0;  // as a code
+    if (acb == kByBlock) lag = readLag(br, b, lag);
+    if (b == 0) firstLag = lag;
     if (fcb == kSilence || fcb == kHardCoded) {
-      const bool silence = fcb == kSilence;
-      const double* noise =
-          &stdCodebook[silence ? silenceOffset(st_.frameCount, b, S) : br.bits(8)];
-      const double gain = silence ? gainSilence[br.bits(8)] : gainUniversal[br.bits(6)];
-      for (int i = 0; i < S; i++) fixed[i] = noise[i] * gain;
+      if (fcb == kSilence) addSilence(br, silenceOffset(st_.frameCount, b, S), fixed);
+      if (fcb == kHardCoded) addNoise(br, fixed);
       pushGain(0, lb);
     } else {
-      if (fcb == kTrains) {
-        for (const Pulse& pulse : trains->block(br, b))
-          for (int i = pulse.pos; i < S; i += P[b]) {
-            if (i >= 0) fixed[i] += pulse.amp;
-            if (!pulse.repeat) break;
-          }
-      } else {
-        const int w = 5 - lb;
-        for (int t = 0; t < 5; t++) {
-          const double sign = br.bit() ? 1 : -1;
-          const int p1 = int(br.bits(w));
-          if (t + 5 * p1 < S) fixed[t + 5 * p1] += sign;
-          if (t >= doubles) continue;
-          const int p2 = int(br.bits(w));
-          if (t + 5 * p2 < S) fixed[t + 5 * p2] += p1 < p2 ? -sign : sign;
-        }
-      }
-      constexpr double co[6] = {0.8169, -0.06545, 0.1726, 0.0185, -0.0359, 0.0458};
-      gi = int(br.bits(7));
-      double gain = gainCodebookFcb[gi] - 5.240916164;
-      for (int i = 0; i < 6; i++) gain += st_.gainPred[i] * co[i];
-      gain = std::exp(gain);
-      for (int i = 0; i < S; i++) fixed[i] *= gain;
-      pushGain(std::clamp(gainCodebookFcb[gi], -2.9957322736, 1.6094379124), lb);
+      if (fcb == kTrains) addTrains(trains->block(br, b), pitch(b), fixed);
+      if (fcb == kPulses) addPulses(br, 5 - lb, pairs, fixed);
+      gain = int(br.bits(7));
+      const double factor = pulseGain(gain, lb);
+      for (double& v : fixed) v *= factor;
     }
 
-    if (acb == kGliding) asymACB(E, base, S * b, S, pitchLast, curPitch);
-    if (acb == kByBlock) hammingACB(E, base, S, hammingLag(hamCode));
-    const double before = acb ? gainCodebookAcb[gi] : 0;
-    for (int i = 0; i < S; i++) E[base + i] = E[base + i] * before + fixed[i];
+    const int base = s.histLen + S * b;
+    const auto block = E.subspan(base, S);
+    if (acb == kGliding) asymACB(E, base, S * b, S, glide.from, glide.to);
+    if (acb == kByBlock) hammingACB(E, base, S, hammingLag(lag));
+    const double before = acb ? gainCodebookAcb[gain] : 0;
+    for (int i = 0; i < S; i++) block[i] = block[i] * before + fixed[i];
 
     Filter lsf{};
     for (int i = 0; i < s.order; i++)
       lsf[i] = (b + 0.5) / blocks * (cur[i] - st_.prevLSF[i]) + st_.prevLSF[i];
-    const Filter a = lpcFromLSF(lsf, s.order);
-    for (int n = S * b; n < S * (b + 1); n++) {
-      double sum = E[s.histLen + n];
-      for (int k = 1; k <= s.order; k++) sum -= a[k - 1] * out[n - k];
-      out[n] = sum;
-    }
+    speak(block, lsf, out + S * b);
   }
   // An echo that grows without end would stay in every later frame.
   if (!finite(E) || !finite({out, size_t(kFrame)})) return false;
@@ -301,15 +334,14 @@ bool Decoder::frame(Reader& br, const Filter& cur, Frame sound) {
   std::copy_n(&E[kFrame], s.histLen, st_.exc.begin());
   st_.prevLSF = cur;
   st_.lastACB = acb;
-  st_.lastPitch = acb == kByBlock ? hammingLag(hamCode) >> 2 : curPitch;
+  st_.lastPitch = acb == kByBlock ? hammingLag(lag) >> 2 : glide.to;
   st_.frameCount = (st_.frameCount + 1) % 65535;
 
   if (!s.apf) {
     std::copy_n(out, kFrame, sound.begin());
     return true;
   }
-  if (acb == kGliding)
-    firstPitch = int(std::lround(0.5 * (curPitch - pitchLast) / blocks + pitchLast));
+  const int firstPitch = acb == kByBlock ? hammingLag(firstLag) >> 2 : glide.in(0, blocks);
   st_.pf.postfilter(s, std::span(withHistory).first(s.order + kFrame), oldLSF, cur, firstPitch, fcb,
                     sound);
   return finite(sound) && finite(st_.pf.excHist) && finite(st_.pf.syn) && finite(st_.pf.overlap) &&
