@@ -5,6 +5,8 @@
 
 #include "guest/lib/files.h"
 
+#include <algorithm>
+
 bool told(std::string_view why) {
   warn(why);
   return false;
@@ -39,26 +41,46 @@ bool removeall(const std::string& name) {
          (remove(name.c_str()) >= 0 || told(errstr(name)));
 }
 
+// The host's files all show as programs, 0777 or 0555. Their copies are none there, and run
+// here all the same.
+static uint32_t permissions(const fcall::Dir& source) {
+  const uint32_t mode = source.Mode & 0777;
+  return mode == 0777 || mode == 0555 ? mode & 0666 : mode;
+}
+
 static bool copyfile(const std::string& from, const std::string& to, const fcall::Dir& source,
-                     const std::optional<fcall::Dir>& target) {
+                     const std::optional<fcall::Dir>& target, bool waits) {
   int in = open(from.c_str(), OREAD);
   if (in < 0) return told(errstr(from));
+  // A named pipe of the host looks like an empty file, and perhaps nobody ever writes to it.
+  const bool limited = !waits && source.Length == 0;
+  auto goon = [](Ureg*, const char* note) {
+    return std::string_view(note) == "alarm" ? NCONT : NDFLT;
+  };
+  if (limited) notify(goon);
+  char buf[8192];
+  auto next = [&] {
+    if (limited) alarm(2000);
+    int n = read(in, buf, sizeof buf);
+    if (limited) alarm(0);
+    return n;
+  };
   // A hard link has a qid of its own, but the length and time of its file. What looks
   // like one is not emptied first: at worst the file gets its own bytes again.
   bool twin = target && target->Length == source.Length && target->Mtime == source.Mtime;
-  int out = twin ? open(to.c_str(), OWRITE) : create(to.c_str(), OWRITE, source.Mode & 0777);
-  if (out < 0) {
-    close(in);
-    return told(errstr(to));
-  }
-  char buf[8192];
-  int n;
+  int n = next(), out = -1;  // what cannot be read gets no copy
   std::string why;
-  while (why.empty() && (n = read(in, buf, sizeof buf)) != 0) {
-    if (n < 0) why = errstr(from);
+  if (n >= 0) {
+    out = twin ? open(to.c_str(), OWRITE) : create(to.c_str(), OWRITE, permissions(source));
+    if (out < 0) why = errstr(to);
+  }
+  for (; n > 0 && why.empty(); n = next())
     // A disk that fills up takes a part first, and tells the reason at the next write.
     for (int done = 0, more; why.empty() && done < n; done += more)
       if ((more = write(out, buf + done, n - done)) <= 0) why = errstr(to);
+  if (n < 0 && why.empty()) {
+    why = errstr(from);
+    if (why.starts_with("interrupted")) why = "nothing comes out of " + from;
   }
   close(in);
   close(out);
@@ -111,7 +133,7 @@ struct Copy {
     if (target && folder != bool(target->Mode & DMDIR))
       return told(to + (folder ? " is no folder" : " is a folder"));
     return folder ? this->folder(from, to, *source, bool(target))
-                  : copyfile(from, to, *source, target);
+                  : copyfile(from, to, *source, target, !folders);
   }
 };
 
@@ -138,11 +160,25 @@ int toeach(const Args& args, bool (*f)(const std::string& from, const std::strin
   auto first = stat(args.names[0]);
   bool becomes = first && (first->Mode & DMDIR) && !target;  // a folder may get a name with a slash
   if (!folder && (args.names.size() > 2 || (to != args.names.back() && !becomes))) fail(to, " is no folder");
+
+  struct Way {
+    std::string from, to;
+  };
+  std::vector<Way> ways;
   bool well = true;
   for (size_t i = 0; i + 1 < args.names.size(); i++) {
     std::string from = clean(args.names[i]), name = basename(from);
-    bool itself = name == "." || name == ".." || name == "/";  // what is in it goes there
-    well &= f(from, folder && !itself ? within(to, name) : to);
+    if (!folder || name == "." || name == ".." || name == "/") {  // what is in it goes there
+      well &= f(from, to);
+      continue;
+    }
+    name = within(to, name);
+    // Of files with one name, from several folders, only the last would be left.
+    auto other = std::ranges::find(ways, name, &Way::to);
+    well &= other == ways.end()
+                ? f(from, name)
+                : told(text(other->from, " and ", from, " would both be ", name));
+    ways.push_back({from, name});
   }
   return !well;
 }
