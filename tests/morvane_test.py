@@ -83,6 +83,7 @@ class CommandLine(Session):
             (str(self.folder / "none.zip"),): "/none.zip: no such file",
             (str(self.folder / "none"),): "/none: no such file",
             (str(empty),): "Morvane: bind /arm/bin /bin: file does not exist",
+            ("-usr", str(empty), str(empty)): "Morvane: -usr is not for a folder as root",
             ("-", "/bin/nothing"): "file does not exist: '/bin/nothing'",
         }.items():
             with self.subTest(args):

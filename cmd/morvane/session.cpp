@@ -179,6 +179,8 @@ Result<std::string> run(const Session& s) {
   if (!tree) return tree.err();
   cfg.FS = *tree;
   if (!cfg.FS) {
+    if (!s.usr.empty())
+      return Err("-usr is not for a folder as root, which holds the homes itself");
     cfg.Root = s.root;
   } else {
     cfg.Usr = s.usr;
