@@ -214,6 +214,8 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"head -n x bob", "usage: head [-n lines] [file...]\n"},
       {"status=no; echo $status; status=''; echo $status", "no\n\n"},
       {"sleep 99 & kill 99999 $apid >[2]/dev/null; wait", ""},
+      {"sleep 99 | cat & kill $apid; while(ps | grep 'sleep$' >/dev/null) sleep 0", ""},
+      {"ps >now; sort -n now >sorted; cmp now sorted && echo sorted", "sorted\n"},
       {"cd; rm -r work; ls", "lib\n"},
   };
   for (const Line& line : lines) EXPECT_EQ(run(line.typed), line.shown) << line.typed;
@@ -271,6 +273,13 @@ exec echo last
   }
 }
 
+TEST_F(Root, FaultsInAFileTellTheirLine) {
+  std::ofstream(host / "tmp/part") << "fn f { cat <gone }\nif(test -d /) {\n\tnothere\n}\neval 'echo )'\n";
+  EXPECT_EQ(run(". /tmp/part"),
+            "rc: /tmp/part:2: file does not exist: '/bin/nothere'\nrc: /tmp/part:5: unexpected ')'\n");
+  EXPECT_EQ(run("f"), "rc: file does not exist: 'gone'\n");
+}
+
 struct Case {
   std::string before, typed, shown, after;
 };
@@ -307,6 +316,9 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "d/f: 1\nd/sub/up -> ..\ne/f: 1\n"},
       {"mkdir -p d/sub; echo 1 >d/f; ln -s d/sub link", "cp -r d link", "cp: d/sub cannot go into itself\n",
        "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
+      {"mkdir a b d; echo 1 >a/x; echo 2 >b/x; echo 3 >b/y", "mv a/x b/x b/y d", "mv: a/x and b/x would both be d/x\n",
+       "b/x: 2\nd/x: 1\nd/y: 3\n"},
+      {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n", "d/f: 1\ne/f: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls", "dead2\ngone\n",
        "dead2 -> nowhere\ngone -> /etc/passwd\n"},
@@ -321,6 +333,9 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
         << c.typed;
     onhost("find . -mindepth 1 -delete");
   }
+  onhost("mkdir d; echo 1 >a; echo 2 >r; chmod 444 r");
+  EXPECT_EQ(run("cp a r /bin/date d"), "");
+  EXPECT_EQ(onhost("find d -perm /111 -type f; rm -r *"), "d/date\n") << "a text is no program";
   run("cd");
 }
 
@@ -350,7 +365,7 @@ TEST_F(Root, NoLineHangsTheShell) {
 
   fs::create_directories(host / "tmp/lib");
   std::ofstream(host / "tmp/lib/profile") << "echo $?\n";
-  EXPECT_EQ(run("home=/tmp; rc -l"), "rc: line 1: unexpected '?'\n");
+  EXPECT_EQ(run("home=/tmp; rc -l"), "rc: /tmp/lib/profile:1: unexpected '?'\n");
   EXPECT_EQ(run("exit; echo gone"), "");
   EXPECT_EQ(run("home=/usr/glenda"), "");
 

@@ -49,7 +49,7 @@ Noted interrupted(Ureg* at, const char* note) {
 
 bool Input::fill() {
   if (fd_ < 0 || stopped) return false;
-  if (prompts_) {
+  if (file_.empty()) {
     Words prompts = ::get("prompt");
     prompts.resize(2);
     std::string prompt = text(midline ? "\n" : "", prompts[inside_]);
@@ -86,4 +86,6 @@ void Input::dropline() {
   while (at_ < read_.size() && get() != '\n') {}
 }
 
-std::string Input::place() const { return prompts_ ? "" : text("line ", line_, ": "); }
+std::string place;
+
+std::string Input::place() const { return file_.empty() ? ::place : text(file_, ':', line_, ": "); }

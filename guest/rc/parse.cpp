@@ -70,7 +70,8 @@ class Parser {
     if (stopped) return;  // no fault: a note ended the reading
     int c = in_.peek();
     std::string what = c < 0 ? "end" : c == '\n' ? "newline" : text('\'', char(c), '\'');
-    complain(text(in_.place(), "unexpected ", what));
+    place = in_.place();
+    complain(text("unexpected ", what));
   }
 
   void expect(int c) {

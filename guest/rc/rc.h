@@ -56,24 +56,26 @@ struct Node {
 class Input {
  public:
   explicit Input(std::string text) : read_(std::move(text)) {}
-  Input(int fd, bool prompts) : fd_(fd), prompts_(prompts) {}
+  Input(int fd, std::string file) : fd_(fd), file_(std::move(file)) {}  // no name: at a prompt
 
   int peek(size_t ahead = 0);  // -1 at the end
   int get();
   void begin();     // a new command: the first prompt comes next
   void dropline();  // what is left of a line with a fault
-  std::string place() const;  // for messages; nobody counts the lines at a prompt
+  std::string place() const;  // file:line: for messages; nobody counts the lines at a prompt
 
  private:
   bool fill();
 
   int fd_ = -1;
-  bool prompts_ = false;
+  std::string file_;
   bool inside_ = false;  // a command, which goes on after the second prompt
   int line_ = 1;
   std::string read_;
   size_t at_ = 0;
 };
+
+extern std::string place;  // of the command that runs; empty if it was typed
 
 // The next line, or more if it goes on. False at the end, and after a fault.
 bool parse(Input& in, Node& command);

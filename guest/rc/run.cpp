@@ -113,7 +113,7 @@ void program(const Words& args) {
       found = stat(file).has_value();
     }
   }
-  warn(why);
+  warn(place, why);
   status = why;
 }
 
@@ -200,8 +200,15 @@ void pipeline(const Node& n) {
 // --- Commands that are part of the shell.
 
 void runall(Input& in) {
+  const std::string outer = place;
   Node line(Node::Sequence);
-  while (!stopped && parse(in, line)) run(line);
+  while (!stopped) {
+    std::string here = in.place();
+    if (!parse(in, line)) break;
+    place = std::move(here);
+    run(line);
+  }
+  place = outer;
 }
 
 // Runs with other arguments in $*.
@@ -217,14 +224,14 @@ void cd(const Words& args) {
   Words home = get("home");
   std::string to = args.size() > 1 ? args[1] : home.empty() ? "/" : home[0];
   if (chdir(to.c_str()) >= 0) return;
-  warn(errstr());
+  warn(place, errstr());
   status = "cannot change directory";
 }
 
 void dot(const Words& args) {
   int fd = args.size() > 1 ? open(args[1].c_str(), OREAD | OCEXEC) : -1;
   if (fd < 0) return complain(args.size() > 1 ? errstr() : "usage: . file [argument...]");
-  Input in(fd, false);
+  Input in(fd, args[1]);
   witharguments(Words(args.begin() + 1, args.end()), [&] { runall(in); });
   close(fd);
 }
@@ -321,7 +328,7 @@ void define(const Node& n) {
 }  // namespace
 
 void complain(std::string_view text) {
-  warn(text);
+  warn(place, text);
   status = "error";
   stopped = true;
 }
@@ -407,15 +414,19 @@ int main(int argc, char** argv) {
   Args args(argc, argv, "lc:", "[-l] [-c command | file [argument...]]");
   login = args['l'];
   int fd = 0;
-  char name[256] = "";
+  std::string file;
   if (args['c']) {
     args.names.insert(args.names.begin(), argv0);
   } else if (args.names.empty()) {
     args.names = {argv0};
+    char name[256] = "/fd/0";
     fd2path(0, name, sizeof name);
     interactive = std::string_view(name).ends_with("cons");
-  } else if ((fd = open(args.names[0].c_str(), OREAD | OCEXEC)) < 0) {
-    fail(errstr());
+    if (!interactive) file = name;
+  } else {
+    file = args.names[0];
+    fd = open(file.c_str(), OREAD | OCEXEC);
+    if (fd < 0) fail(errstr());
   }
   set("*", Words(args.names.begin() + 1, args.names.end()));
 
@@ -425,7 +436,7 @@ int main(int argc, char** argv) {
     std::string profile = within(home.empty() ? "" : home[0], "lib/profile");
     if (stat(profile)) dot({".", profile});
   }
-  Input in = args['c'] ? Input(args['c']) : Input(fd, interactive);
+  Input in = args['c'] ? Input(args['c']) : Input(fd, file);
   do {
     stopped = false;
     runall(in);
