@@ -4,7 +4,13 @@
 // Whoever prints may hold Drawlock or any other lock, and the kernel may be broken.
 // So printing never waits: it puts the text aside, and then whoever releases Drawlock
 // draws it. That is the printing task itself, unless another one is drawing.
+//
+// Text that comes while a program has the screen is drawn over its pictures, and gone with
+// them. So the window is drawn anew when the last program leaves.
 
+#include <algorithm>
+
+#include "pkg/kern/devdraw.h"
 #include "pkg/kern/error.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/print.h"
@@ -58,6 +64,7 @@ class Term {
   Rectangle area_;       // whole lines
   Point pos_;            // of the next character
   std::string partial_;  // the first bytes of a character
+  bool covered_ = false;  // some text was drawn over a program's pictures
   Rectangle changed_;    // not shown yet; may be empty
 
   // Where each character of the line begins, for backspace. A line may take several rows.
@@ -95,6 +102,7 @@ void Term::drawwindow() {
   area_.Max.Y = area_.Min.Y + std::max<int64_t>(Dy(area_) / height_, 0) * height_;
   pos_ = area_.Min;
   starts_.clear();
+  covered_ = false;
   Flushmemscreen(Gscreen->R);
 
   takeadded();  // the messages have it
@@ -104,8 +112,15 @@ void Term::drawwindow() {
 // ---- Text ----
 
 void Term::drawadded() {
+  auto pictures = [] {
+    return std::ranges::any_of(drawdev::clients(), [](auto& client) { return bool(client); });
+  };
   std::string text = takeadded();
-  if (!text.empty()) drawtext(text);
+  if (!text.empty()) {
+    drawtext(text);
+    covered_ |= pictures();
+  }
+  if (covered_ && !pictures()) drawwindow();
 }
 
 bool goeson(char byte) { return (byte & 0xC0) == 0x80; }

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <optional>
 
-#include "pkg/kern/files_test.h"
+#include "pkg/kern/draw_test.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/print.h"
 #include "pkg/memdraw/memdraw.h"
@@ -132,6 +132,17 @@ TEST_F(Textwindow, WhoeverDrawsMayPrint) {
   EXPECT_TRUE(shown() == empty);
   lock.unlock();
   EXPECT_TRUE(shown() == drawn);
+}
+
+TEST_F(Textwindow, TextPrintedOverAPictureOutlivesIt) {
+  resize(640, 480);
+  DrawClient client;
+  client.draw(colour(1, 0x00FF00FF) + newscreen(2, 0, 1) +
+              newwindow(3, 2, Rect(0, 0, 640, 480), 0xFF0000FF));
+  for (int i = 0; i < 60; i++) Print("line {}\n", i);
+  client.leave();
+  const Picture left = shown();
+  EXPECT_TRUE(picture({}) == left);
 }
 
 TEST_F(Textwindow, ShowsAllThatManyTasksPrint) {
