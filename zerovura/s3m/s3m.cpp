@@ -106,7 +106,9 @@ music::Opened Module::Parse(const music::Data& data) {
   std::ranges::copy(slice(file, at, h.ordnum), m.order.begin());
   at += h.ordnum;
   for (int i = 0; i < h.insnum; i++, at += 2) {
-    if (Err err = m.readInstrument(file, size_t(word(at)) * 16, m.ins[i])) return err;
+    const size_t place = size_t(word(at)) * 16;
+    if (!place) continue;  // an empty one
+    if (Err err = m.readInstrument(file, place, m.ins[i])) return err;
   }
   for (int i = 0; i < h.patnum; i++, at += 2) {
     const size_t place = size_t(word(at)) * 16;

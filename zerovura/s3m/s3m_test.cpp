@@ -70,24 +70,26 @@ TEST(S3M, PlaysATone) {
   const Entry note{0, 0, kC4, 1, 255};
   const Card sb = Card::SoundBlaster;
   const struct {
+    const char* what;
     Song song;
     double pitch, left, right;
   } cases[] = {
-      {{.cells = {note}}, 259.1, -11.7, -12.3},
-      {{.cells = {{0, 0, kC4, 1, 32}}}, 259.1, -17.7, -18.3},
-      {{.cells = {note}, .card = sb}, 261.3, -11.6, -11.6},
-      {{.cells = {note}, .card = sb, .master = 128 + 48}, 258.2, -42.1, -11.6},
-      {{.cells = {{0, 0, kC4, 1, 255, 'S', 0xA1}}, .card = sb, .master = 128 + 48},
+      {"Ultrasound", {.cells = {note}}, 259.1, -11.7, -12.3},
+      {"half as loud", {.cells = {{0, 0, kC4, 1, 32}}}, 259.1, -17.7, -18.3},
+      {"Sound Blaster", {.cells = {note}, .card = sb}, 261.3, -11.6, -11.6},
+      {"in stereo", {.cells = {note}, .card = sb, .master = 128 + 48}, 258.2, -42.1, -11.6},
+      {"on the other side",
+       {.cells = {{0, 0, kC4, 1, 255, 'S', 0xA1}}, .card = sb, .master = 128 + 48},
        258.2,
        -11.6,
        -42.1},
-      {{.cells = {note}, .typ = 2}, 0, -200, -200},
+      {"AdLib", {.cells = {note}, .typ = 2}, 0, -200, -200},
   };
   for (auto& c : cases) {
     const music::Sound sound = music::Play(c.song.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.left < -40 ? 1 : 0), c.pitch, 0.3) << &c - cases;
-    EXPECT_NEAR(sound.level(0), c.left, 0.2) << &c - cases;
-    EXPECT_NEAR(sound.level(1), c.right, 0.2) << &c - cases;
+    EXPECT_NEAR(sound.pitch(c.left < -40 ? 1 : 0), c.pitch, 0.3) << c.what;
+    EXPECT_NEAR(sound.level(0), c.left, 0.2) << c.what;
+    EXPECT_NEAR(sound.level(1), c.right, 0.2) << c.what;
   }
 }
 
@@ -144,27 +146,28 @@ TEST(S3M, MeasuresItsSongs) {
     return Entry{row, channel, 255, 0, 255, cmd, info};
   };
   const struct {
+    const char* what;
     Song song;
     double length;
     bool loops = true;
   } cases[] = {
-      {{}, 7.680},
-      {{.card = Card::SoundBlaster}, 7.675},
-      {{.cells = {row(4, 'S', 0xB0), row(7, 'S', 0xB2)}}, 8.64},
-      {{.cells = {row(4, 'S', 0xB0), row(7, 'S', 0xB2)}, .speed = 1}, 1.44},
-      {{.cells = {row(15, 'B', 255)}}, 7.58},
-      {{.cells = {row(0, 'T', 0x20)}}, 20.21},
-      {{.cells = {row(0, 'S', 0xE2)}}, 7.92},
-      {{.cells = {row(15, 'C', 0x32)}, .order = {0, 1}, .patterns = 2}, 5.76},
-      {{.order = {0, 254, 255, 0}}, 7.68},
-      {{.order = {}}, 7.68},
-      {{.order = {254}}, 7.68},
-      {{.card = Card::SoundBlaster, .tempo = 32}, -1e-9, false},
+      {"Ultrasound", {}, 7.680},
+      {"Sound Blaster", {.card = Card::SoundBlaster}, 7.675},
+      {"a loop", {.cells = {row(4, 'S', 0xB0), row(7, 'S', 0xB2)}}, 8.64},
+      {"rows of one tick", {.cells = {row(4, 'S', 0xB0), row(7, 'S', 0xB2)}, .speed = 1}, 1.44},
+      {"a jump to nowhere", {.cells = {row(15, 'B', 255)}}, 7.58},
+      {"slow", {.cells = {row(0, 'T', 0x20)}}, 20.21},
+      {"a late row", {.cells = {row(0, 'S', 0xE2)}}, 7.92},
+      {"a break", {.cells = {row(15, 'C', 0x32)}, .order = {0, 1}, .patterns = 2}, 5.76},
+      {"an early end", {.order = {0, 254, 255, 0}}, 7.68},
+      {"no positions", {.order = {}}, 7.68},
+      {"skipped ones only", {.order = {254}}, 7.68},
+      {"no tempo", {.card = Card::SoundBlaster, .tempo = 32}, -1e-9, false},
   };
   for (auto& c : cases) {
     const music::Song song = (*c.song.open())->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.006) << &c - cases;
-    EXPECT_EQ(song.Loops, c.loops) << &c - cases;
+    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.006) << c.what;
+    EXPECT_EQ(song.Loops, c.loops) << c.what;
   }
 }
 
@@ -195,6 +198,12 @@ TEST(S3M, ReadsItsFile) {
   const Song large{.wave = Bytes(200'000, 1)};
   auto big = large.open();
   EXPECT_EQ(static_cast<const Module&>(**big).ins[0].data.size(), 64'513);
+
+  // An instrument without a place is empty, whatever the file begins with.
+  auto nowhere = Module::Parse(Song().write().at(0).u8(1).at(97).le<uint16_t>(0).file());
+  ASSERT_TRUE(nowhere) << nowhere.err().text();
+  EXPECT_EQ(static_cast<const Module&>(**nowhere).ins[0].typ, 0);
+  EXPECT_EQ((*nowhere)->info().Instruments, std::vector<std::string>());
 
   const std::string text = Song{.typ = 2}.open() ? (*Song{.typ = 2}.open())->info().Comment : "";
   EXPECT_EQ(text, "Its AdLib instruments are not played.");
