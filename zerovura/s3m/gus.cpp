@@ -35,49 +35,70 @@ void GF1::Voice::setPan(int pan) {
   rOff = panOffs[15 - pan];
 }
 
-Frame GF1::sample() {
-  int64_t left = 0, right = 0;
-  for (int i = 0; i < active; i++) {
-    Voice& v = voices[i];
-    if (v.saci & kStop) v.saci |= kStopped;
-    if (v.svci & kStop) v.svci |= kStopped;
-    if (!(v.saci & kStopped) && v.smp) move(v);
-    if (!(v.saci & kStopped) && v.smp) {
-      const std::vector<int8_t>& data = v.smp->data;
-      const auto at = uint64_t(v.sa);
-      const int s0 = at < data.size() ? data[at] : 0, s1 = at + 1 < data.size() ? data[at + 1] : 0;
-      const int64_t w = s0 * 256 + ((s1 - s0) * 256 * v.saFrac >> 9);
-      const int volume = v.svli >> 3, l = std::max(volume - v.lOff, 0);
-      const int r = std::max(volume - v.rOff, 0);
-      left += w * (256 + (l & 255)) >> (24 - (l >> 8));
-      right += w * (256 + (r & 255)) >> (24 - (r >> 8));
-      const int step = v.saFrac + v.sfci;
-      v.sa += step >> 9;
-      v.saFrac = step & 511;
-    }
-    if (!(v.svci & kStopped)) ramp(v);
+void GF1::samples(std::span<float> left, std::span<float> right) {
+  for (auto& sums : sums_) sums.assign(left.size(), 0);
+  for (int i = 0; i < active; i++) voices[i].play(sums_[0], sums_[1]);
+  for (size_t i = 0; i < left.size(); i++) {
+    left[i] = float(std::clamp(sums_[0][i], -32768, 32767)) / 32768;
+    right[i] = float(std::clamp(sums_[1][i], -32768, 32767)) / 32768;
   }
-  auto limited = [](int64_t v) { return float(std::clamp<int64_t>(v, -32768, 32767)) / 32768; };
-  return {limited(left), limited(right)};
+}
+
+// In runs up to where the voice has to turn. Its volume mostly stands still.
+void GF1::Voice::play(std::span<int32_t> left, std::span<int32_t> right) {
+  if (saci & kStop) saci |= kStopped;
+  if (svci & kStop) svci |= kStopped;
+  for (size_t i = 0; i < left.size();) {
+    if (!(saci & kStopped) && smp) turn();
+    if (saci & kStopped || !smp) {
+      for (; i < left.size() && !(svci & kStopped); i++) ramp();
+      return;
+    }
+    int64_t place = sa << 9 | saFrac;
+    const int64_t rest = std::ssize(left) - int64_t(i), way = (sae << 9) - place;
+    const size_t end = i + std::clamp<int64_t>(sfci ? (way + sfci - 1) / sfci : rest, 1, rest);
+    auto run = [&](size_t end) {
+      const std::vector<int8_t>& data = smp->data;
+      const int64_t l = loudness(lOff), r = loudness(rOff);
+      for (; i < end; i++, place += sfci) {
+        const auto at = uint64_t(place >> 9);
+        const int s0 = at < data.size() ? data[at] : 0;
+        const int s1 = at + 1 < data.size() ? data[at + 1] : 0;
+        const int w = s0 * 256 + ((s1 - s0) * int(place & 511) >> 1);
+        left[i] += int32_t(w * l >> 24);
+        right[i] += int32_t(w * r >> 24);
+      }
+    };
+    for (; i < end && !(svci & kStopped); ramp()) run(i + 1);
+    run(end);
+    sa = place >> 9;
+    saFrac = place & 511;
+  }
+}
+
+// 2^24 for 1.
+int64_t GF1::Voice::loudness(int softer) const {
+  const int volume = std::max((svli >> 3) - softer, 0);
+  return int64_t(256 + (volume & 255)) << (volume >> 8);
 }
 
 // At its end a voice goes back, or stops.
-void GF1::move(Voice& v) {
-  if (v.sa < v.sae) return;
-  if (!(v.saci & kLoop)) {
-    v.saci |= kStopped;
+void GF1::Voice::turn() {
+  if (sa < sae) return;
+  if (!(saci & kLoop)) {
+    saci |= kStopped;
   } else {
-    const int64_t length = v.sae - v.sas;
-    v.sa = v.sas + (length > 0 ? (v.sa - v.sae) % length : 0);
+    const int64_t length = sae - sas;
+    sa = sas + (length > 0 ? (sa - sae) % length : 0);
   }
 }
 
-void GF1::ramp(Voice& v) {
-  const bool down = v.svci & kDown;
-  const int next = down ? v.svli - v.svri : v.svli + v.svri, end = down ? v.svsi : v.svei;
+void GF1::Voice::ramp() {
+  const bool down = svci & kDown;
+  const int next = down ? svli - svri : svli + svri, end = down ? svsi : svei;
   const bool there = down ? next <= end : next >= end;
-  v.svli = uint16_t(there ? end : next);
-  if (there) v.svci |= kStopped;
+  svli = uint16_t(there ? end : next);
+  if (there) svci |= kStopped;
 }
 
 // ---- The driver ----

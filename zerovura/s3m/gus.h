@@ -23,19 +23,24 @@ class GF1 {
     uint16_t sfci = 512;  // the step
 
     void setPan(int pan);
+    void play(std::span<int32_t> left, std::span<int32_t> right);  // adds it to both sides
+
+   private:
+    void turn();
+    void ramp();
+    int64_t loudness(int softer) const;
   };
 
   explicit GF1(int voices) : active(voices) {}
   double rate() const { return 617400. / active; }
 
-  Frame sample();
+  void samples(std::span<float> left, std::span<float> right);
 
   const int active;
   std::array<Voice, 32> voices;
 
  private:
-  static void move(Voice& v);
-  static void ramp(Voice& v);
+  std::vector<int32_t> sums_[2];
 };
 
 class GusDriver {
@@ -43,7 +48,7 @@ class GusDriver {
   // `voices` is 16, 24 or 32.
   GusDriver(int voices, bool stereo, double rate);
 
-  Frame next() { return resampler_.next(chip_); }
+  void render(std::span<float> frames) { resampler_.render(chip_, frames); }
   // After each tick: all channels in their order, and then this.
   void update(Channel& c);
   void endTick();

@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace zerovura::s3m {
 namespace {
@@ -57,31 +56,9 @@ int changed(int v, int x) {
 
 }  // namespace
 
-const SincTable& sincLUT() {
-  static const SincTable table = [] {
-    auto bessel = [](double x) {  // I0
-      double sum = 1, term = 1;
-      for (int k = 1; k < 60; k++) sum += term *= x * x / (4. * k * k);
-      return sum;
-    };
-    const double beta = 0.1102 * (20 * std::log10(65536.) - 8.7);
-    SincTable table;
-    for (int p = 0; p <= kPhases; p++) {
-      double row[kTaps], sum = 0;
-      for (int i = 0; i < kTaps; i++) {
-        const double t = i - 7 - double(p) / kPhases, x = std::numbers::pi * t;
-        const double window = bessel(beta * std::sqrt(std::max(1 - t * t / 64, 0.))) / bessel(beta);
-        sum += row[i] = (t == 0 ? 1 : std::sin(x) / x) * window;
-      }
-      for (int i = 0; i < kTaps; i++) table[p][i] = float(row[i] / sum);
-    }
-    return table;
-  }();
-  return table;
-}
-
 Player::Player(const Module& module, int64_t rate)
     : m_(module),
+      measuring_(rate == 0),
       rate_(std::max<int64_t>(rate, 1)),
       stereo_(module.h.mastermul & 0x80),
       notemixingspeed_(module.card == Card::Ultrasound ? 38587
@@ -139,7 +116,7 @@ void Player::tick() {
     docmd1();
     patterndelay_--;
   } else {
-    if (!played_.insert(npOrd_ << 8 | (npRow_ & 255)).second) repeats_ = true;
+    if (measuring_ && !played_.insert(npOrd_ << 8 | (npRow_ & 255)).second) repeats_ = true;
     donotes();
     docmd1();
   }
@@ -410,75 +387,66 @@ void Player::docmd2() {
 
 // Some commands work in every tick, the others in the first one of a row or in the rest.
 void Player::command(Channel& c) {
-  switch ('@' + c.cmd) {
-    case 'D':
-      return volslide(c, After::nothing);
-    case 'E':
-      return slide(c, 1);
-    case 'F':
-      return slide(c, -1);
-    case 'I':
-      return tremor(c);
-    case 'J':
-      return arp(c);
-    case 'Q':
-      return retrig(c);
-    default:
-      return first() ? once(c) : other(c);
-  }
-}
-
-void Player::once(Channel& c) {
   const int x = c.info >> 4, y = c.info & 15;
+  const bool begins = first();
   switch ('@' + c.cmd) {
     case 'A':
-      if (c.info) musicmax_ = c.info;
+      if (begins && c.info) musicmax_ = c.info;
       break;
     case 'B':
+      if (!begins) break;
       breakpat_ = c.info == 255 ? 255 : 1;
       if (c.info != 255) jmptoord_ = c.info;
       break;
     case 'C':
-      if (x > 9 || y > 9) break;
+      if (!begins || x > 9 || y > 9) break;
       startrow_ = 10 * x + y;
       breakpat_ = 1;
       break;
-    case 'S':
-      scommand1(c);
+    case 'D':
+      volslide(c, After::nothing);
       break;
-    case 'T':
-      if (m_.card == Card::Ultrasound || c.info > 32) settempo(c.info);
-  }
-}
-
-void Player::other(Channel& c) {
-  switch ('@' + c.cmd) {
+    case 'E':
+      slide(c, 1);
+      break;
+    case 'F':
+      slide(c, -1);
+      break;
     case 'G':
-      toneslide(c, false);
+      if (!begins) toneslide(c, false);
       break;
     case 'H':
-      vibrato(c, 5, false);
+      if (!begins) vibrato(c, 5, false);
+      break;
+    case 'I':
+      tremor(c);
+      break;
+    case 'J':
+      arp(c);
       break;
     case 'K':
-      volslide(c, After::vibrato);
+      if (!begins) volslide(c, After::vibrato);
       break;
     case 'L':
-      volslide(c, After::toneslide);
+      if (!begins) volslide(c, After::toneslide);
+      break;
+    case 'Q':
+      retrig(c);
       break;
     case 'R':
-      tremolo(c);
+      if (!begins) tremolo(c);
       break;
-    case 'S': {
-      const int what = infoOf(c) >> 4;
-      if (what == 0xC && c.anotecutcnt && --c.anotecutcnt == 0) c.mSpeed = 0;
-      if (what == 0xD && c.anotedelaycnt && --c.anotedelaycnt == 0) donewnote(c, true);
+    case 'S':
+      begins ? scommand1(c) : countdown(c);
       break;
-    }
+    case 'T':
+      if (begins && (m_.card == Card::Ultrasound || c.info > 32)) settempo(c.info);
+      break;
     case 'U':
-      vibrato(c, 7, false);
+      if (!begins) vibrato(c, 7, false);
       break;
     case 'V':
-      if (c.info <= 64) useglobalvol_ = c.info * 4;
+      if (!begins && c.info <= 64) useglobalvol_ = c.info * 4;
   }
 }
 
@@ -647,6 +615,13 @@ void Player::scommand1(Channel& c) {
   }
 }
 
+// To the end of a note, or to its late beginning.
+void Player::countdown(Channel& c) {
+  const int what = infoOf(c) >> 4;
+  if (what == 0xC && c.anotecutcnt && --c.anotecutcnt == 0) c.mSpeed = 0;
+  if (what == 0xD && c.anotedelaycnt && --c.anotedelaycnt == 0) donewnote(c, true);
+}
+
 void Player::patternLoop(int count) {
   if (!count) {
     patloopstart_ = npRow_;
@@ -670,18 +645,19 @@ void Player::patternLoop(int count) {
 
 int64_t Renderer::Render(std::span<float> samples) {
   constexpr uint64_t kFrame = uint64_t(1) << 32;
-  for (size_t i = 0; i + 1 < samples.size(); i += 2) {
+  const size_t frames = samples.size() / 2;
+  for (size_t done = 0; done < frames;) {
     while (left_ < kFrame) {
       player_.tick();
       // Without a tempo, a tick lasts one frame.
       left_ += player_.tickLength() ? player_.tickLength() : kFrame;
     }
-    const Frame f = player_.next();
-    samples[i] = f.left;
-    samples[i + 1] = f.right;
-    left_ -= kFrame;
+    const size_t n = std::min(frames - done, size_t(left_ / kFrame));
+    player_.render(samples.subspan(2 * done, 2 * n));
+    left_ -= n * kFrame;
+    done += n;
   }
-  return std::ssize(samples) / 2;
+  return int64_t(frames);
 }
 
 }  // namespace zerovura::s3m

@@ -11,16 +11,16 @@ namespace zerovura::s3m {
 
 class Player {
  public:
-  // With a rate of 0 it has no card, and times count in seconds.
+  // With a rate of 0 it measures the song: it has no card, and times count in seconds.
   Player(const Module& module, int64_t rate);
   Player(const Player&) = delete;
 
   void tick();
   uint64_t tickLength() const { return samplesPerTick_; }  // in frames, with 32 bits behind them
   int64_t bytes() const { return bytes_; }  // of patterns, that the last tick went through
-  Frame next() { return gus_ ? gus_->next() : sb_->next(); }
+  void render(std::span<float> frames) { gus_ ? gus_->render(frames) : sb_->render(frames); }
 
-  bool repeats() const { return repeats_; }  // a row was played for the second time
+  bool repeats() const { return repeats_; }  // measuring, it came to a row for the second time
   const Channel& channel(int i) const { return ch_[i]; }
 
  private:
@@ -32,7 +32,7 @@ class Player {
 
   int neworder();
   void seekpat();
-  int getnote1();
+  int getnote1();  // one event
   void donotes();
   void donewnote(Channel& c, bool delayed);
   void doamiga(Channel& c);
@@ -42,11 +42,9 @@ class Player {
   static int16_t periodOf(int note, int c2spd);
   static int16_t roundspd(const Channel& c, int16_t period);
 
-  void docmd1();
-  void docmd2();
+  void docmd1();  // the commands of all channels in a row's first tick,
+  void docmd2();  // and in its others
   void command(Channel& c);
-  void once(Channel& c);
-  void other(Channel& c);
   void volslide(Channel& c, After after);
   void slide(Channel& c, int way);
   void toneslide(Channel& c, bool keep);
@@ -56,12 +54,14 @@ class Player {
   void tremor(Channel& c);
   void arp(Channel& c);
   void retrig(Channel& c);
-  void scommand1(Channel& c);
+  void scommand1(Channel& c);  // S in a row's first tick,
+  void countdown(Channel& c);  // and in its others
   void patternLoop(int count);
   bool first() const { return musiccount_ == 0; }  // the tick begins a row
   static int infoOf(const Channel& c) { return c.info ? c.info : c.alastnfo; }
 
   const Module& m_;
+  const bool measuring_;
   const int64_t rate_;
   const bool stereo_;
   const int notemixingspeed_;  // samples a second that the tracker believes the card has

@@ -1,53 +1,39 @@
 // Brings a card's samples to the output's rate, by a windowed sinc of 16 taps.
 #pragma once
 
-#include <array>
-#include <cmath>
+#include <algorithm>
 #include <cstdint>
+#include <span>
+#include <vector>
 
 namespace zerovura::s3m {
 
-struct Frame {
-  float left = 0, right = 0;
-};
-
-constexpr int kTaps = 16, kPhases = 256;
-using SincTable = std::array<std::array<float, kTaps>, kPhases + 1>;
-const SincTable& sincLUT();
-
 class Resampler {
  public:
-  Resampler(double cardRate, double rate)
-      : delta_(uint64_t(std::round(cardRate / rate * 4294967296.))), table_(sincLUT()) {}
+  Resampler(double cardRate, double rate);
 
+  // Fills stereo frames. The card makes the samples that they need, and none ahead.
   template <class Card>
-  Frame next(Card& card) {
-    frac_ += delta_;
-    for (; frac_ >> 32; frac_ -= uint64_t(1) << 32) {
-      // The buffers hold everything twice, so that the last samples always lie in a row.
-      const Frame f = card.sample();
-      left_[at_] = left_[at_ + kTaps] = f.left;
-      right_[at_] = right_[at_ + kTaps] = f.right;
-      at_ = (at_ + 1) % kTaps;
+  void render(Card& card, std::span<float> frames) {
+    while (!frames.empty()) {
+      const std::span<float> part = frames.first(2 * std::min(frames.size() / 2, most_));
+      const size_t samples = (frac_ + part.size() / 2 * delta_) >> 32;
+      card.samples(std::span(left_).subspan(kTaps, samples),
+                   std::span(right_).subspan(kTaps, samples));
+      convert(part);
+      frames = frames.subspan(part.size());
     }
-    const auto phase = uint32_t(frac_ >> 24);
-    const float mu = float(frac_ & 0xFFFFFF) / 16777216;
-    const auto &a = table_[phase], &b = table_[phase + 1];
-    Frame out;
-    for (int i = 0; i < kTaps; i++) {
-      const float c = a[i] + mu * (b[i] - a[i]);
-      out.left += left_[at_ + i] * c;
-      out.right += right_[at_ + i] * c;
-    }
-    return out;
   }
 
  private:
+  static constexpr int kTaps = 16;
+
+  void convert(std::span<float> frames);
+
   uint64_t frac_ = 0;
-  const uint64_t delta_;
-  const SincTable& table_;
-  float left_[2 * kTaps] = {}, right_[2 * kTaps] = {};
-  int at_ = 0;
+  const uint64_t delta_;             // samples of a frame, with 32 bits behind them
+  size_t most_;                      // frames whose samples there is room for
+  std::vector<float> left_, right_;  // the last samples, and then new ones
 };
 
 }  // namespace zerovura::s3m

@@ -27,19 +27,27 @@ SBPro::SBPro(std::span<Channel> channels, int mastermul, double rate)
   }
 }
 
-Frame SBPro::sample() {
-  int left = kMiddle, right = kMiddle;
-  for (Channel& c : channels_) {
-    if (!c.mSpeed || c.mPos == 0xFFFFFFFF || !c.base || c.mPos >= c.mEnd) continue;
-    const std::vector<int8_t>& data = c.base->data;
-    const int volume = c.mVol < 64 ? c.mVol * 255 / 63 : 255;
-    const int v = c.mPos < data.size() ? data[c.mPos] * volume >> 8 : 0;
+void SBPro::samples(std::span<float> left, std::span<float> right) {
+  for (auto& sums : sums_) sums.assign(left.size(), kMiddle);
+  for (Channel& c : channels_) play(c);
+  for (size_t i = 0; i < left.size(); i++) {
+    left[i] = float(post_[sums_[0][i] & 2047]) / 128;
+    right[i] = float(post_[sums_[1][i] & 2047]) / 128;
+  }
+}
 
-    const bool low = c.channelnum < 8;
-    const bool both = !stereo_ || c.amixtype < 0 || c.amixtype > 3;
-    const bool swapped = !(c.amixtype & 1);
-    if (both || low != swapped) left += v;
-    if (both || low == swapped) right += v;
+void SBPro::play(Channel& c) {
+  if (!c.base) return;
+  const std::vector<int8_t>& data = c.base->data;
+  const int volume = c.mVol < 64 ? c.mVol * 255 / 63 : 255;
+  const bool low = c.channelnum < 8;
+  const bool both = !stereo_ || c.amixtype < 0 || c.amixtype > 3;
+  const bool swapped = !(c.amixtype & 1);
+  const bool left = both || low != swapped, right = both || low == swapped;
+  for (size_t i = 0; i < sums_[0].size() && c.mSpeed && c.mPos < c.mEnd; i++) {
+    const int v = c.mPos < data.size() ? data[c.mPos] * volume >> 8 : 0;
+    if (left) sums_[0][i] += v;
+    if (right) sums_[1][i] += v;
 
     const uint32_t step = c.mSpeed + c.mPoslow;
     c.mPos += step >> 16;
@@ -51,7 +59,6 @@ Frame SBPro::sample() {
       c.mPos += uint32_t(int32_t(int16_t(c.mLoop - c.mEnd)));
     }
   }
-  return {float(post_[left & 2047]) / 128, float(post_[right & 2047]) / 128};
 }
 
 }  // namespace zerovura::s3m

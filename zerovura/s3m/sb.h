@@ -13,13 +13,16 @@ class SBPro {
   // It plays these channels, which outlive it.
   SBPro(std::span<Channel> channels, int mastermul, double rate);
 
-  Frame next() { return resampler_.next(*this); }
-  Frame sample();  // of the card's own
+  void render(std::span<float> frames) { resampler_.render(*this, frames); }
+  void samples(std::span<float> left, std::span<float> right);  // of the card's own
 
  private:
+  void play(Channel& c);
+
   std::span<Channel> channels_;
   const bool stereo_;
   std::array<int8_t, 2048> post_;  // from a sum to what is heard
+  std::vector<int> sums_[2];
   Resampler resampler_;
 };
 

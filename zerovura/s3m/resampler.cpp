@@ -1,0 +1,76 @@
+#include "zerovura/s3m/resampler.h"
+
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+namespace zerovura::s3m {
+namespace {
+
+typedef float Floats __attribute__((vector_size(16)));
+
+constexpr int kPhases = 256;
+constexpr uint64_t kOne = uint64_t(1) << 32;
+using Kernel = std::array<Floats, 4>;
+
+const std::array<Kernel, kPhases + 1>& sincLUT() {
+  static const auto table = [] {
+    auto bessel = [](double x) {  // I0
+      double sum = 1, term = 1;
+      for (int k = 1; k < 60; k++) sum += term *= x * x / (4. * k * k);
+      return sum;
+    };
+    const double beta = 0.1102 * (20 * std::log10(65536.) - 8.7);
+    std::array<Kernel, kPhases + 1> table;
+    for (int p = 0; p <= kPhases; p++) {
+      double row[16], sum = 0;
+      for (int i = 0; i < 16; i++) {
+        const double t = i - 7 - double(p) / kPhases, x = std::numbers::pi * t;
+        const double window = bessel(beta * std::sqrt(std::max(1 - t * t / 64, 0.))) / bessel(beta);
+        sum += row[i] = (t == 0 ? 1 : std::sin(x) / x) * window;
+      }
+      for (int i = 0; i < 16; i++) table[p][i / 4][i % 4] = float(row[i] / sum);
+    }
+    return table;
+  }();
+  return table;
+}
+
+}  // namespace
+
+Resampler::Resampler(double cardRate, double rate)
+    : delta_(std::max<uint64_t>(uint64_t(std::round(cardRate / rate * double(kOne))), 1)) {
+  const uint64_t room = std::max<uint64_t>(256, (delta_ >> 32) + 1);
+  most_ = std::max<size_t>(room * kOne / delta_, 1);
+  left_.resize(kTaps + room);
+  right_.resize(kTaps + room);
+}
+
+void Resampler::convert(std::span<float> frames) {
+  const auto& table = sincLUT();
+  for (size_t i = 0; i < frames.size(); i += 2) {
+    frac_ += delta_;
+    const float *l = &left_[frac_ >> 32], *r = &right_[frac_ >> 32];
+    const Kernel *a = &table[uint32_t(frac_) >> 24], *b = a + 1;
+    const float mu = float(frac_ & 0xFFFFFF) / 16777216;
+    Floats left = {}, right = {};
+    for (int k = 0; k < 4; k++) {
+      const Floats weights = (*a)[k] + mu * ((*b)[k] - (*a)[k]);
+      Floats values;
+      std::memcpy(&values, l + 4 * k, sizeof values);
+      left += values * weights;
+      std::memcpy(&values, r + 4 * k, sizeof values);
+      right += values * weights;
+    }
+    const Floats both = __builtin_shufflevector(left, right, 0, 4, 1, 5) +
+                        __builtin_shufflevector(left, right, 2, 6, 3, 7);
+    frames[i] = both[0] + both[2];
+    frames[i + 1] = both[1] + both[3];
+  }
+  for (auto* side : {&left_, &right_})
+    std::copy_n(side->begin() + int64_t(frac_ >> 32), kTaps, side->begin());
+  frac_ %= kOne;
+}
+
+}  // namespace zerovura::s3m
