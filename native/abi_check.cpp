@@ -101,8 +101,7 @@ bool CheckAbi() {
   return objection.empty();
 }
 
-bool CheckStatus(uint64_t handle, GameStatus status, const char* what) {
-  if (status == GAME_STATUS_OK) return true;
+std::string CoreError(uint64_t handle) {
   std::string text(GAME_DIAGNOSTIC_BYTES, '\0');
   uint32_t required = 0;
   auto ask = [&] { return game_last_error(handle, text.data(), uint32_t(text.size()), &required); };
@@ -110,8 +109,13 @@ bool CheckStatus(uint64_t handle, GameStatus status, const char* what) {
     text.resize(required);
     ask();
   }
-  fmt::print(stderr, "{} failed (ABI status {}){}{}\n", what, status, text[0] ? ": " : "",
-             text.c_str());
+  return text.c_str();
+}
+
+bool CheckStatus(uint64_t handle, GameStatus status, const char* what) {
+  if (status == GAME_STATUS_OK) return true;
+  const std::string why = CoreError(handle);
+  fmt::print(stderr, "{} failed (ABI status {}){}{}\n", what, status, why.empty() ? "" : ": ", why);
   return false;
 }
 

@@ -18,6 +18,9 @@ inline constexpr uint64_t kHostCapabilities = 0xfc01feffbf0;
 // Whether the core may be used; says why not.
 bool CheckAbi();
 
+// Why the core's last call failed, in its words; empty if it has none. The handle may be 0.
+std::string CoreError(uint64_t handle);
+
 // Whether a call of the core went well; else says what failed, in the core's words if it has
 // any. The handle may be 0.
 bool CheckStatus(uint64_t handle, GameStatus status, const char* what);

@@ -309,6 +309,12 @@ class Sound(Session):
         rises = sum(a < 0 <= b for a, b in zip(tone, tone[1:]))
         self.assertAlmostEqual(rises / (len(tone) / 44100), 1000, delta=5)
 
+    def test_says_why_there_is_no_sound(self):
+        self.env.update(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(self.folder / "none/heard"))
+        status, said = self.finish("-", "/bin/date")
+        self.assertEqual(status, 0)
+        self.assertRegex(said, r"No audio output \(.*none/heard.*\): playing silently")
+
 
 if __name__ == "__main__":
     unittest.main(argv=[sys.argv[0], *sys.argv[3:]], verbosity=2)

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "api/include/game_api.h"
+#include "native/abi_check.h"
 
 namespace game_runtime {
 
@@ -24,6 +25,11 @@ bool SilentAudio() {
   if (SDL_InitSubSystem(SDL_INIT_AUDIO)) return true;
   fmt::print(stderr, "Silent audio output unavailable: {}\n", SDL_GetError());
   return false;
+}
+
+static std::string Reason(uint64_t game, GameStatus status) {
+  std::string why = CoreError(game);
+  return why.empty() ? fmt::format("status {}", status) : why;
 }
 
 void Sound::Open() {
@@ -50,14 +56,15 @@ bool Sound::StartCore() {
   };
   GameStatus status = initialize();
   if (status == GAME_STATUS_OK) return true;
+  const std::string why = Reason(game_, status);
 
   const char* driver = SDL_GetCurrentAudioDriver();
   bool silent = driver && std::string_view(driver) == "dummy";
   if (!silent && SilentAudio() && initialize() == GAME_STATUS_OK) {
-    fmt::print(stderr, "No audio output (status {}): playing silently\n", status);
+    fmt::print(stderr, "No audio output ({}): playing silently\n", why);
     return true;
   }
-  fmt::print(stderr, "Tavric audio service unavailable (status {}): no sound\n", status);
+  fmt::print(stderr, "Tavric audio service unavailable ({}): no sound\n", why);
   return false;
 }
 
@@ -79,7 +86,8 @@ void Sound::DeviceChanged(const SDL_AudioDeviceEvent& event) {
     const GameStatus status = game_audio_service_reopen_v1(game_);
     core_plays_ = status == GAME_STATUS_OK;
     if (!core_plays_)
-      fmt::print(stderr, "Tavric audio output unavailable (status {}): playing silently\n", status);
+      fmt::print(stderr, "Tavric audio output unavailable ({}): playing silently\n",
+                 Reason(game_, status));
   }
   if (core_plays_) {
     player_.Shutdown();
