@@ -1,3 +1,8 @@
+// The kernel's calls take or give a part at a time, and tell a failure as a text. Most
+// programs want all or nothing, so that is dealt with here, once: reading and writing go on
+// to the end, or the program says why not and ends. Who can go on after a failure calls what
+// returns false or nothing; no guest program has exceptions.
+
 #include "guest/lib/io.h"
 
 #include <algorithm>
