@@ -54,6 +54,7 @@ class Encoder {
   Psy psy_;
   FrameWriter writer_;
   GranuleFilter filt_[2];
+  Granules<Spectrum> spec_;
   int slotFrac_ = 0;  // what is missing to a whole byte, in parts of the sample rate
 };
 
@@ -104,7 +105,6 @@ Err Encoder::frame(const Input& in) {
 
   Granules<Thresholds> thr;
   Granules<double> pe = {};
-  Granules<Spectrum> spec;
   for (int gr = 0; gr < 2; gr++) {
     for (int c = 0; c < s_.ch; c++) {
       const Psy::Result heard = psy_.psy(xr[gr][c]);
@@ -120,11 +120,11 @@ Err Encoder::frame(const Input& in) {
         xr[gr][1][i] = (l - r) * 0.5f;
       }
     }
-    for (int c = 0; c < s_.ch; c++) spec[gr][c] = Spectrum(xr[gr][c], bounds_, ms);
+    for (int c = 0; c < s_.ch; c++) spec_[gr][c].set(xr[gr][c], bounds_, ms);
   }
 
-  auto code = [&](int kbps, int padding) {
-    return codeFrame(spec, thr, pe, s_.ch, s_.capacity(kbps, padding), writer_.reserve());
+  auto code = [&](int kbps, int padding, bool masked = false) {
+    return codeFrame(spec_, thr, pe, s_.ch, s_.capacity(kbps, padding), writer_.reserve(), masked);
   };
   if (!s_.vbr) {
     slotFrac_ += s_.kbps * 144000 % s_.rate;
@@ -137,7 +137,7 @@ Err Encoder::frame(const Input& in) {
   int lo = 1, hi = 14, found = 0;  // indices of bit rates
   while (lo < hi) {
     const int mid = (lo + hi) / 2;
-    auto trial = code(bitrates[2][mid], 0);
+    auto trial = code(bitrates[2][mid], 0, true);
     bool masked = true;
     for (auto& granule : trial)
       for (int c = 0; c < s_.ch; c++) masked &= granule[c].masked;
@@ -175,7 +175,7 @@ Err Encode(format::ByteSink& sink, format::Stream& source, const format::Options
                           .kbps = nearestBitrate(options.Bitrate),
                           .vbr = vbr};
   const double quality = vbr ? double(std::min<int64_t>(options.Quality, 10) - 5) * 2 : 0;
-  return Encoder(settings, quality).run(sink, stream);
+  return std::make_unique<Encoder>(settings, quality)->run(sink, stream);
 }
 
 }  // namespace zoruduzo::mp3

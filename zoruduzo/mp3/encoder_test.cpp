@@ -171,13 +171,23 @@ TEST_F(MP3Writer, PlansCodes) {
   for (int b = 1; b <= kBands; b++) bounds[b] = b < kBands ? 26 * b : 576;
   std::array<int32_t, 576> ix = {};
   std::array<bool, 576> neg = {};
-  EXPECT_EQ(plan(ix, bounds, true).bits3, 0);
+  auto plan = [&](bool full) {
+    std::array<BandNumbers, kBands> numbers;
+    Bands bands;
+    for (int b = 0; b < kBands; b++) {
+      const int from = bounds[b];
+      numbers[b] = BandNumbers(std::span(ix).subspan(from, bounds[b + 1] - from), from);
+      bands[b] = &numbers[b];
+    }
+    return mp3::plan(bands, bounds, full);
+  };
+  EXPECT_EQ(plan(true).bits3, 0);
   ix[575] = 2;
-  Coding cd = plan(ix, bounds, true);
+  Coding cd = plan(true);
   EXPECT_TRUE(cd.bigValues == 288 && cd.count1 == 0);
   ix[575] = 0;
   ix[0] = ix[2] = ix[3] = 1;
-  cd = plan(ix, bounds, true);
+  cd = plan(true);
   EXPECT_TRUE(cd.bigValues == 0 && cd.count1 == 1);
 
   std::mt19937 random(1);
@@ -187,8 +197,8 @@ TEST_F(MP3Writer, PlansCodes) {
       ix[i] = i >= end ? 0 : int(random() % std::max(most * (end - i) / end, 2)) % 8207;
       neg[i] = random() % 2;
     }
-    const int quick = plan(ix, bounds, false).bits3;
-    cd = plan(ix, bounds, true);
+    const int quick = plan(false).bits3;
+    cd = plan(true);
     base::HighBitWriter w;
     writeValues(w, ix, neg, cd, bounds);
     ASSERT_EQ(int(w.position()), cd.bits3) << round;

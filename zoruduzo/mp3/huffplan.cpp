@@ -2,7 +2,8 @@
 // a length in each of the standard's tables. So a pair's lengths in all tables lie side by side in
 // one vector, and one sum over a range of lines answers for all tables at once.
 //
-// The sums are taken up to the borders between bands. Those of any region are then a difference.
+// Regions end between bands. So each band is summed up once, for all plans that it is part of, and
+// a plan adds up bands.
 
 #include "zoruduzo/mp3/huffplan.h"
 
@@ -24,12 +25,13 @@ constexpr int kFirst[] = {0, 0, 1, 3, 5, 5, 8, 8, 11, 11, 11, 11, 11, 11, 11, 11
 
 // The bits of pairs, with signs: in each small table, in those from 16 and from 24 on, and last how
 // many numbers of 15 and more there are, which take further bits in those two groups.
-typedef uint16_t Lengths __attribute__((vector_size(32)));
 constexpr int kGroups = kSmall, kLong = kSmall + 2;
 
 struct Tables {
   Lengths pairs[256];  // [16x + y]
-  uint32_t fours[16];  // the bits in table A above 16 bits of those in table B
+  // By a bit for each of four lines, the first one lowest: the bits in table A above 16 bits of
+  // those in table B.
+  uint32_t fours[16];
 
   Tables() {
     for (int i = 0; i < 256; i++) {
@@ -43,8 +45,11 @@ struct Tables {
       for (int g = 0; g < 2; g++) pairs[i][kGroups + g] = uint16_t(bits(16 + 8 * g));
       pairs[i][kLong] = uint16_t((x == 15) + (y == 15));
     }
-    for (unsigned i = 0; i < 16; i++)
-      fours[i] = (encCount1[0].len[i] << 16 | encCount1[1].len[i]) + std::popcount(i) * 0x10001;
+    for (unsigned i = 0; i < 16; i++) {
+      const unsigned index = (i & 1) << 3 | (i & 2) << 1 | (i & 4) >> 1 | i >> 3;
+      fours[i] = encCount1[0].len[index] << 16 | encCount1[1].len[index];
+      fours[i] += std::popcount(i) * 0x10001;
+    }
   }
 };
 const Tables& tables() {
@@ -52,41 +57,17 @@ const Tables& tables() {
   return tables;
 }
 
-// A range of lines.
-struct Range {
-  Lengths lengths = {};
-  int most = 0;  // its largest number
-};
-
-int largest(const int32_t* ix, int from, int to) {
+int largest(std::span<const int32_t> ix) {
   Ints four = {};
-  int i = from;
-  for (; i + 4 <= to; i += 4) {
+  size_t i = 0;
+  for (; i + 4 <= ix.size(); i += 4) {
     Ints next;
-    std::memcpy(&next, ix + i, sizeof next);
+    std::memcpy(&next, &ix[i], sizeof next);
     four = next > four ? next : four;
   }
   int most = std::max({four[0], four[1], four[2], four[3]});
-  for (; i < to; i++) most = std::max(most, ix[i]);
+  for (; i < ix.size(); i++) most = std::max(most, ix[i]);
   return most;
-}
-
-Range measure(const int32_t* ix, int from, int to, const Tables& t) {
-  Range range{.most = largest(ix, from, to)};
-  if (range.most < 16) {
-    Lengths odd = {};
-    int i = from;
-    for (; i + 4 <= to; i += 4) {
-      range.lengths += t.pairs[16 * ix[i] + ix[i + 1]];
-      odd += t.pairs[16 * ix[i + 2] + ix[i + 3]];
-    }
-    if (i < to) odd += t.pairs[16 * ix[i] + ix[i + 1]];
-    range.lengths += odd;
-  } else {
-    for (int i = from; i < to; i += 2)
-      range.lengths += t.pairs[16 * std::min(ix[i], 15) + std::min(ix[i + 1], 15)];
-  }
-  return range;
 }
 
 struct Choice {
@@ -112,21 +93,6 @@ Choice bestTable(const Lengths& lengths, int most) {
   return best;
 }
 
-// The numbers up to the last pair that has one above 1, and the fours behind them.
-void split(std::span<const int32_t, 576> ix, Coding& cd) {
-  int end = 576;
-  while (end > 0 && ix[end - 1] == 0) end--;
-  int k = end;
-  while (k >= 2 && ix[k - 1] <= 1 && ix[k - 2] <= 1) k -= 2;
-  cd.count1 = (end - k - k % 2 + 3) / 4;
-  k += k % 2;
-  while (k + 4 * cd.count1 > 576) {
-    cd.count1 = std::max(0, (end - k + 1) / 4);
-    k += 2;
-  }
-  cd.bigValues = k / 2;
-}
-
 unsigned four(std::span<const int32_t, 576> ix, int line) {
   unsigned index = 0;
   for (int i = line; i < line + 4; i++) index = index << 1 | (i < 576 && ix[i]);
@@ -134,10 +100,7 @@ unsigned four(std::span<const int32_t, 576> ix, int line) {
 }
 
 // The three regions with their tables, for some of the ways to choose them.
-void regions(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full, Coding& cd,
-             const Tables& t) {
-  const int big = cd.big();
-  auto edge = [&](int band) { return std::min(bounds[std::min(band, kBands)], big); };
+void regions(const Bands& bands, bool full, Coding& cd) {
   int best = INT32_MAX;
   auto consider = [&](int r0, int r1, Choice a, Choice b, Choice c) {
     const int bits = a.bits + b.bits + c.bits;
@@ -150,32 +113,33 @@ void regions(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full, 
 
   if (!full) {
     constexpr int kRegion0 = 7, kRegion1 = 3;
-    const int edges[] = {0, edge(kRegion0 + 1), edge(kRegion0 + kRegion1 + 2), big};
-    Choice choices[3];
-    for (int i = 0; i < 3; i++) {
-      const Range range = measure(ix.data(), edges[i], edges[i + 1], t);
-      choices[i] = bestTable(range.lengths, range.most);
-    }
-    consider(kRegion0, kRegion1, choices[0], choices[1], choices[2]);
+    auto choose = [&](int from, int to) {
+      Lengths pairs = {};
+      int most = 0;
+      for (int b = from; b < to; b++) {
+        pairs += bands[b]->pairs;
+        most = std::max(most, bands[b]->most);
+      }
+      return bestTable(pairs, most);
+    };
+    constexpr int kSecond = kRegion0 + 1, kThird = kSecond + kRegion1 + 1;
+    consider(kRegion0, kRegion1, choose(0, kSecond), choose(kSecond, kThird),
+             choose(kThird, kBands));
   } else {
-    Lengths before[kBands + 1] = {};  // of all bands in front
-    int most[kBands] = {};
-    for (int b = 0; b < kBands; b++) {
-      const Range range = measure(ix.data(), edge(b), edge(b + 1), t);
-      before[b + 1] = before[b] + range.lengths;
-      most[b] = range.most;
-    }
+    Lengths before[kBands + 1];  // of all bands in front
+    before[0] = Lengths{};
+    for (int b = 0; b < kBands; b++) before[b + 1] = before[b] + bands[b]->pairs;
     Choice last[kBands + 1];  // from a band up to the end
     for (int b = kBands - 1, largest = 0; b >= 0; b--) {
-      largest = std::max(largest, most[b]);
+      largest = std::max(largest, bands[b]->most);
       last[b] = bestTable(before[kBands] - before[b], largest);
     }
     for (int r0 = 0, largest = 0; r0 < 16; r0++) {
-      largest = std::max(largest, most[r0]);
+      largest = std::max(largest, bands[r0]->most);
       const Choice first = bestTable(before[r0 + 1], largest);
       for (int r1 = 0, middle = 0; r1 < 8 && r0 + r1 + 2 <= kBands; r1++) {
         const int to = r0 + r1 + 2;
-        middle = std::max(middle, most[to - 1]);
+        middle = std::max(middle, bands[to - 1]->most);
         consider(r0, r1, first, bestTable(before[to] - before[r0 + 1], middle), last[to]);
       }
     }
@@ -185,16 +149,79 @@ void regions(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full, 
 
 }  // namespace
 
-Coding plan(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full) {
+BandNumbers::BandNumbers(std::span<const int32_t> ix, int from) : most(largest(ix)) {
   const Tables& t = tables();
+  int i = int(ix.size());
+  while (i > 0 && !(ix[i - 1] | ix[i - 2])) i -= 2;
+  pairs = t.pairs[0] * uint16_t((ix.size() - i) / 2);
+  if (i > 0) end = from + i - !ix[i - 1];
+  for (; i > 0 && (ix[i - 1] | ix[i - 2]) <= 1; i -= 2) {
+    const int first = ix[i - 2], second = ix[i - 1], line = from + i - 2;
+    pairs += t.pairs[16 * first + second];
+    ones[line / 8] |= uint8_t((first | second << 1) << line % 8);
+  }
+  if (i > 0) high = from + i - (ix[i - 1] <= 1);
+
+  if (most < 16) {
+    Lengths odd = {};
+    for (; i >= 4; i -= 4) {
+      front += t.pairs[16 * ix[i - 4] + ix[i - 3]];
+      odd += t.pairs[16 * ix[i - 2] + ix[i - 1]];
+    }
+    if (i) front += t.pairs[16 * ix[0] + ix[1]];
+    front += odd;
+  } else {
+    for (; i; i -= 2) front += t.pairs[16 * std::min(ix[i - 2], 15) + std::min(ix[i - 1], 15)];
+  }
+  pairs += front;
+}
+
+Coding plan(Bands bands, const Bounds& bounds, bool full) {
+  const Tables& t = tables();
+  int high = 0, end = 0;
+  for (const BandNumbers* band : bands) {
+    high = std::max(high, band->high);
+    end = std::max(end, band->end);
+  }
+
+  // Going down from the end, pairs make fours until one has a number above 1.
   Coding cd;
-  split(ix, cd);
+  int big = high + (end - high) % 2;
+  cd.count1 = (end - big - big % 2 + 3) / 4;
+  big += big % 2;
+  while (big + 4 * cd.count1 > 576) {
+    cd.count1 = std::max(0, (end - big + 1) / 4);
+    big += 2;
+  }
+  cd.bigValues = big / 2;
+
+  std::array<uint8_t, 80> ones = {};
+  for (int b = kBands; b > 0 && bounds[b] > high; b--)
+    for (size_t i = 0; i < ones.size(); i++) ones[i] |= bands[b - 1]->ones[i];
+  auto bits = [&](int line) { return (ones[line / 8] | ones[line / 8 + 1] << 8) >> line % 8; };
   uint32_t fours = 0;
-  for (int q = 0; q < cd.count1; q++) fours += t.fours[four(ix, cd.big() + 4 * q)];
-  const int a = int(fours >> 16), b = int(fours & 0xFFFF);
-  cd.count1Tab = b < a;
-  cd.bits3 = std::min(a, b);
-  if (cd.bigValues) regions(ix, bounds, full, cd, t);
+  for (int line = big; line < big + 4 * cd.count1; line += 4) fours += t.fours[bits(line) & 15];
+  const int tableA = int(fours >> 16), tableB = int(fours & 0xFFFF);
+  cd.count1Tab = tableB < tableA;
+  cd.bits3 = std::min(tableA, tableB);
+  if (!big) return cd;
+
+  // The other pairs end in some band, and those behind it have none.
+  static constexpr BandNumbers none;
+  BandNumbers part;
+  for (int b = kBands - 1; bounds[b + 1] > big; b--) {
+    if (bounds[b] < big) {
+      part.pairs = bands[b]->front;
+      part.most = bands[b]->high ? bands[b]->most : 0;
+      for (int line = std::max(bounds[b], (high + 1) / 2 * 2); line < big; line += 2) {
+        const int pair = bits(line) & 3;
+        part.pairs += t.pairs[16 * (pair & 1) + pair / 2];
+        part.most = std::max(part.most, int(pair > 0));
+      }
+    }
+    bands[b] = bounds[b] < big ? &part : &none;
+  }
+  regions(bands, full, cd);
   return cd;
 }
 

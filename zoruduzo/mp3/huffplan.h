@@ -6,6 +6,22 @@
 
 namespace zoruduzo::mp3 {
 
+// The bits of some pairs, in each table that may take them.
+typedef uint16_t Lengths __attribute__((vector_size(32)));
+
+// The numbers of a band, from 0 to 8206, as far as plans need them.
+struct BandNumbers {
+  BandNumbers() = default;
+  BandNumbers(std::span<const int32_t> ix, int from);  // `from` is the band's first line
+
+  Lengths pairs = {}, front = {};     // of all pairs, and of those up to the last number above 1
+  int most = 0;                       // the largest number
+  int high = 0, end = 0;              // the lines behind the last numbers above 1, and above 0
+  std::array<uint8_t, 80> ones = {};  // a bit for each of the 576 lines: a 1 behind `high`
+};
+
+using Bands = std::array<const BandNumbers*, kBands>;
+
 // The fields of the side information. First come pairs in three regions, each with a table, then
 // fours of 0 and 1, then only zeros.
 struct Coding {
@@ -18,9 +34,9 @@ struct Coding {
   int big() const { return 2 * bigValues; }  // the lines in pairs
 };
 
-// The cheapest way to code 576 numbers from 0 to 8206: with `full` of all ways to choose the
-// regions, else with the usual regions.
-Coding plan(std::span<const int32_t, 576> ix, const Bounds& bounds, bool full);
+// The cheapest way to code the numbers of all bands: with `full` of all ways to choose the regions,
+// else with the usual regions.
+Coding plan(Bands bands, const Bounds& bounds, bool full);
 
 // Writes numbers by their plan. `neg` tells which ones are negative.
 void writeValues(base::HighBitWriter& bw, std::span<const int32_t, 576> ix,

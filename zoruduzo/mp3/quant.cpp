@@ -6,8 +6,12 @@
 // these tries counts. Where none can be heard, the gain grows as long as that stays so. Later
 // frames have room for some of the bits that this saves. All others make the gains smaller again.
 //
+// All these tries round a band with few different steps. So what a step makes of a band, its noise
+// and the bits of its numbers, is found once, and a try only adds up its bands. That holds for all
+// rates that a frame is tried with.
+//
 // Steps are powers of 2^(1/4), and so are the factors of a try: every power is taken once, when the
-// granule comes. A sum runs over four lines at a time.
+// granule comes.
 
 #include "zoruduzo/mp3/quant.h"
 
@@ -27,10 +31,13 @@ constexpr int kMostLow = 15, kMostHigh = 7,
               kLow = 11;  // scalefactors of the first bands, and others
 
 typedef double Doubles __attribute__((vector_size(32), aligned(8)));
+typedef double Two __attribute__((vector_size(16)));
 typedef int32_t Ints __attribute__((vector_size(16), aligned(4)));
 
+// Steps, as exponents of 2^(1/4).
+constexpr int kLeast = -192, kMost = 128;
+
 struct Tables {
-  static constexpr int kLeast = -192, kMost = 128;      // exponents of 2^(1/4)
   double step[kMost - kLeast], factor[kMost - kLeast];  // 2^(e/4), and what its numbers are made by
   double power43[kMostNumber + 1];
 
@@ -65,19 +72,22 @@ Part2 part2Bits(const std::array<int, kBands - 1>& sf) {
   return best;
 }
 
-Spectrum::Spectrum(std::span<const float, 576> xr, const Bounds& bounds, bool ms)
-    : bounds_(bounds), ms_(ms ? 2 : 0) {
-  std::ranges::copy(xr, xr_.begin());
+void Spectrum::set(std::span<const float, 576> xr, const Bounds& bounds, bool ms) {
+  bounds_ = bounds;
+  ms_ = ms ? 2 : 0;
   for (int i = 0; i < 576; i++) {
-    const double a = std::abs(xr[i]);
-    power_[i] = std::sqrt(a * std::sqrt(a));
+    neg_[i] = xr[i] < 0;
+    level_[i] = std::abs(xr[i]);
+    power_[i] = std::sqrt(level_[i] * std::sqrt(level_[i]));
   }
-  static const double largest = std::pow(kMostNumber - 0.5, 4.0 / 3);
+  static const double largest = std::log2(kMostNumber - 0.5), one = std::log2(1 - kRounding);
   for (int b = 0; b < kBands; b++) {
     most_[b] = *std::max_element(&power_[bounds[b]], &power_[bounds[b + 1]]);
-    if (most_[b] > 0)
-      least_[b] = int(std::ceil(std::log2(std::pow(most_[b], 4.0 / 3) / largest) * 4 + 150)) + ms_;
+    const double most = std::log2(std::max(most_[b], std::numeric_limits<double>::min()));
+    least_[b] = int(std::ceil((most - largest) * 16 / 3)) + 150 + ms_;
+    zeros_[b] = int(std::ceil((most - one) * 16 / 3));
   }
+  known_ = {};
 }
 
 // The step of a band, as an exponent of 2^(1/4).
@@ -85,40 +95,47 @@ int Spectrum::stepExp(int gg, const Scalefactors& sf, int band) const {
   return gg - 150 - ms_ - (band < kBands - 1 ? 2 * sf[band] : 0);
 }
 
-void Spectrum::quantize(int gg, const Scalefactors& sf, Numbers& ix) const {
-  const Tables& t = tables();
-  for (int b = 0; b < kBands; b++) {
-    const double factor = t.factor[stepExp(gg, sf, b) - Tables::kLeast];
-    const int from = bounds_[b], to = bounds_[b + 1];
-    if (most_[b] * factor + kRounding < 1) {
-      std::fill(&ix[from], &ix[to], 0);
-      continue;
-    }
-    // The last four may reach into the next band, which comes after.
-    for (int i = from; i < to; i += 4) {
-      Doubles x;
-      std::memcpy(&x, &power_[i], sizeof x);
-      const Ints rounded = __builtin_convertvector(x * factor + kRounding, Ints);
-      std::memcpy(&ix[i], &rounded, sizeof rounded);
-    }
+// Rounds a band. `ix` has room for two more.
+void Spectrum::quantize(int band, int step, int32_t* ix) const {
+  const double factor = tables().factor[step - kLeast];
+  for (int i = bounds_[band]; i < bounds_[band + 1]; i += 4, ix += 4) {
+    Doubles x;
+    std::memcpy(&x, &power_[i], sizeof x);
+    const Ints rounded = __builtin_convertvector(x * factor + kRounding, Ints);
+    std::memcpy(ix, &rounded, sizeof rounded);
   }
 }
 
-// The noise of each band against what is allowed.
-Thresholds Spectrum::distortion(const Numbers& ix, int gg, const Scalefactors& sf,
-                                const Thresholds& thr) const {
-  const Tables& t = tables();
-  Thresholds d;
-  for (int b = 0; b < kBands; b++) {
-    const double step = t.step[stepExp(gg, sf, b) - Tables::kLeast];
-    double noise[2] = {};
-    for (int i = bounds_[b]; i < bounds_[b + 1]; i += 2)
-      for (int k = 0; k < 2; k++) {
-        const double off = std::abs(xr_[i + k]) - t.power43[ix[i + k]] * step;
-        noise[k] += off * off;
-      }
-    d[b] = (noise[0] + noise[1]) / ((bounds_[b + 1] - bounds_[b]) * thr[b]);
+const Spectrum::Rounded& Spectrum::rounded(int band, int step) {
+  const int finer = std::max(zeros_[band] - step, 0);
+  if (!known_[band][finer]) {
+    round(band, step, rounded_[band][finer]);
+    known_[band][finer] = true;
   }
+  return rounded_[band][finer];
+}
+
+void Spectrum::round(int band, int step, Rounded& result) const {
+  const int from = bounds_[band], n = bounds_[band + 1] - from;
+  const Tables& t = tables();
+  int32_t ix[576 + 2];
+  quantize(band, step, ix);
+  result = {BandNumbers(std::span(ix).first(n), from)};
+  Two noise = {};
+  for (int i = 0; i < n; i += 2) {
+    Two off;
+    std::memcpy(&off, &level_[from + i], sizeof off);
+    off -= Two{t.power43[ix[i]], t.power43[ix[i + 1]]} * t.step[step - kLeast];
+    noise += off * off;
+  }
+  result.noise = noise[0] + noise[1];
+}
+
+// The noise of each band against what is allowed.
+Thresholds Spectrum::distortion(int gg, const Scalefactors& sf, const Thresholds& thr) {
+  Thresholds d;
+  for (int b = 0; b < kBands; b++)
+    d[b] = rounded(b, stepExp(gg, sf, b)).noise / ((bounds_[b + 1] - bounds_[b]) * thr[b]);
   return d;
 }
 
@@ -130,44 +147,48 @@ double Spectrum::over(const Thresholds& d) const {
   return sum;
 }
 
-int Spectrum::bitsAt(int gg, const Scalefactors& sf, Numbers& ix) const {
-  quantize(gg, sf, ix);
-  return plan(std::span(ix).first<576>(), bounds_, false).bits3;
+Coding Spectrum::planAt(int gg, const Scalefactors& sf, bool full) {
+  Bands bands;
+  for (int b = 0; b < kBands; b++) bands[b] = &rounded(b, stepExp(gg, sf, b));
+  return plan(bands, bounds_, full);
 }
 
 // The smallest gain that keeps all numbers in range.
 int Spectrum::leastGain(const Scalefactors& sf) const {
   int least = 0;
   for (int b = 0; b < kBands; b++)
-    if (most_[b] > 0) least = std::max(least, least_[b] + (b < kBands - 1 ? 2 * sf[b] : 0));
+    least = std::max(least, least_[b] + (b < kBands - 1 ? 2 * sf[b] : 0));
   return std::min(least, kMostGain);
 }
 
-int Spectrum::finest(const Scalefactors& sf, int budget, Numbers& ix) const {
+// Looks near the guess first, in steps that grow until they halve what is left.
+int Spectrum::finest(const Scalefactors& sf, int budget, int guess) {
   budget -= part2Bits(sf).bits;
-  int lo = leastGain(sf), hi = kMostGain;
-  while (lo < hi) {
-    const int mid = (lo + hi) / 2;
-    if (bitsAt(mid, sf, ix) > budget)
+  int lo = leastGain(sf), hi = kMostGain, mid = std::clamp(guess, lo, hi);
+  for (int step = 0; lo < hi; step = 2 * step + 1) {
+    if (planAt(mid, sf, false).bits3 > budget) {
       lo = mid + 1;
-    else
+      mid = std::min(lo + step, (lo + hi) / 2);
+    } else {
       hi = mid;
+      mid = std::max(hi - 1 - step, (lo + hi) / 2);
+    }
   }
   return lo;
 }
 
-void Spectrum::settle(GranuleResult& g, int gg, const Scalefactors& sf) const {
+void Spectrum::settle(GranuleResult& g, int gg, const Scalefactors& sf) {
   g.gg = gg;
   g.sf = sf;
-  quantize(gg, sf, g.ix);
-  for (int i = 0; i < 576; i++) g.neg[i] = xr_[i] < 0;
+  for (int b = 0; b < kBands; b++) quantize(b, stepExp(gg, sf, b), &g.ix[bounds_[b]]);
+  g.neg = neg_;
   const Part2 part2 = part2Bits(sf);
   g.compress = part2.compress;
   g.part2 = part2.bits;
-  g.cd = plan(std::span(g.ix).first<576>(), bounds_, true);
+  g.cd = planAt(gg, sf, true);
 }
 
-GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
+GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) {
   budget = std::min(budget, kMostBits);
   GranuleResult g;
   Scalefactors sf = {};
@@ -177,16 +198,13 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
     return g;
   }
 
-  Numbers& ix = g.ix;
-  int gg = finest(sf, budget, ix);
-  quantize(gg, sf, ix);
-  Thresholds d = distortion(ix, gg, sf, thr);
+  int gg = gain_ = finest(sf, budget, gain_);
+  Thresholds d = distortion(gg, sf, thr);
   if (!audible(d)) {
     const int fits = gg;
     for (int hi = kMostGain; gg < hi;) {
       const int mid = (gg + hi + 1) / 2;
-      quantize(mid, sf, ix);
-      if (audible(distortion(ix, mid, sf, thr)))
+      if (audible(distortion(mid, sf, thr)))
         hi = mid - 1;
       else
         gg = mid;
@@ -205,9 +223,8 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
     for (int b = 0; b < kBands - 1; b++)
       if (d[b] > 1) sf[b] = std::min(sf[b] + 1, b < kLow ? kMostLow : kMostHigh);
     if (sf == before || part2Bits(sf).bits > budget) break;
-    gg = finest(sf, budget, ix);
-    quantize(gg, sf, ix);
-    d = distortion(ix, gg, sf, thr);
+    gg = finest(sf, budget, gg);
+    d = distortion(gg, sf, thr);
     if (const double score = over(d); score < best) {
       best = score;
       bestSf = sf;
@@ -219,14 +236,14 @@ GranuleResult Spectrum::codeGranule(const Thresholds& thr, int budget) const {
   return g;
 }
 
-void Spectrum::refine(GranuleResult& g, int budget) const {
-  const int gg = finest(g.sf, std::min(budget, kMostBits), g.ix);
+void Spectrum::refine(GranuleResult& g, int budget) {
+  const int gg = finest(g.sf, std::min(budget, kMostBits), g.gg);
   settle(g, std::min(gg, g.gg), g.sf);
 }
 
-Granules<GranuleResult> codeFrame(const Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
+Granules<GranuleResult> codeFrame(Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
                                   const Granules<double>& pe, int channels, int capBytes,
-                                  int reserve) {
+                                  int reserve, bool masked) {
   auto weight = [&](int gr, int c) { return std::max(pe[gr][c], 20.0); };
   double all = 0;
   for (int gr = 0; gr < 2; gr++)
@@ -240,6 +257,7 @@ Granules<GranuleResult> codeFrame(const Granules<Spectrum>& spec, const Granules
     for (int c = 0; c < channels; c++) {
       const double w = weight(gr, c);
       results[gr][c] = spec[gr][c].codeGranule(thr[gr][c], int(remaining * w / wsum));
+      if (masked && !results[gr][c].masked) return results;
       remaining -= results[gr][c].part23();
       spare -= results[gr][c].part23();
       wsum -= w;

@@ -19,38 +19,51 @@ struct GranuleResult {
   int part23() const { return part2 + cd.bits3; }
 };
 
-// A granule's lines, and what every try to round them needs.
+// A granule's lines, and all that the tries to round them have found. It takes 300 KB, and serves
+// one granule after another.
 class Spectrum {
  public:
-  Spectrum() = default;
-  // With `ms` the lines are those of middle or side.
-  Spectrum(std::span<const float, 576> xr, const Bounds& bounds, bool ms);
+  // Takes another granule. With `ms` the lines are those of middle or side.
+  void set(std::span<const float, 576> xr, const Bounds& bounds, bool ms);
 
   // The best result of at most `budget` bits.
-  GranuleResult codeGranule(const Thresholds& thr, int budget) const;
+  GranuleResult codeGranule(const Thresholds& thr, int budget);
   // Makes a result finer, with up to `budget` bits.
-  void refine(GranuleResult& g, int budget) const;
+  void refine(GranuleResult& g, int budget);
 
  private:
   using Scalefactors = std::array<int, kBands - 1>;
-  using Numbers = std::array<int32_t, 576 + 2>;
+  // A band that is rounded with some step.
+  struct Rounded : BandNumbers {
+    double noise = 0;
+  };
+  // From the step that leaves only zeros down to the one that gives the largest number.
+  static constexpr int kSteps = 76;
 
   int stepExp(int gg, const Scalefactors& sf, int band) const;
-  void quantize(int gg, const Scalefactors& sf, Numbers& ix) const;
-  Thresholds distortion(const Numbers& ix, int gg, const Scalefactors& sf,
-                        const Thresholds& thr) const;
+  void quantize(int band, int step, int32_t* ix) const;
+  void round(int band, int step, Rounded& result) const;
+  const Rounded& rounded(int band, int step);
+  Thresholds distortion(int gg, const Scalefactors& sf, const Thresholds& thr);
   double over(const Thresholds& d) const;
-  int bitsAt(int gg, const Scalefactors& sf, Numbers& ix) const;
+  Coding planAt(int gg, const Scalefactors& sf, bool full);
   int leastGain(const Scalefactors& sf) const;
-  int finest(const Scalefactors& sf, int budget, Numbers& ix) const;
-  void settle(GranuleResult& g, int gg, const Scalefactors& sf) const;
+  int finest(const Scalefactors& sf, int budget, int guess);
+  void settle(GranuleResult& g, int gg, const Scalefactors& sf);
 
   Bounds bounds_ = {};
   int ms_ = 0;
-  std::array<float, 576> xr_ = {};
+  std::array<bool, 576> neg_ = {};
+  std::array<double, 576> level_ = {};      // |xr|
   std::array<double, 576 + 2> power_ = {};  // |xr|^(3/4)
   std::array<double, kBands> most_ = {};    // the largest of those in each band
   std::array<int, kBands> least_ = {};      // the gain that it needs, without a scalefactor
+  std::array<int, kBands> zeros_ = {};      // the first step that rounds it to 0
+  int gain_ = 0;                            // of the last try: the next one's is near
+
+  // What is known of each band, by how much finer a step is than `zeros_`.
+  std::array<std::array<Rounded, kSteps>, kBands> rounded_;
+  std::array<std::array<bool, kSteps>, kBands> known_ = {};
 };
 
 constexpr int kMostReserve = 511;  // bytes that a frame can leave to later ones
@@ -66,9 +79,10 @@ template <typename T>
 using Granules = std::array<std::array<T, 2>, 2>;
 
 // Shares a frame's bits among its granules: `capBytes` of its own, and part of the `reserve` that
-// earlier ones left. `pe` says how much each needs.
-Granules<GranuleResult> codeFrame(const Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
+// earlier ones left. `pe` says how much each needs. With `masked` only a frame without audible
+// noise is of use: the first granule that has some ends the work.
+Granules<GranuleResult> codeFrame(Granules<Spectrum>& spec, const Granules<Thresholds>& thr,
                                   const Granules<double>& pe, int channels, int capBytes,
-                                  int reserve);
+                                  int reserve, bool masked);
 
 }  // namespace zoruduzo::mp3
