@@ -60,42 +60,54 @@ class BandEncoder {
 
 // ---- Pulses ----
 
+// Four places, and what one more pulse there is worth: the square of the new xy over the new yy.
+struct Places {
+  Floats num, den;
+  Ints where;
+
+  void take(const Places& o, Ints better) {
+    num = better ? o.num : num;
+    den = better ? o.den : den;
+    where = better ? o.where : where;
+  }
+  // Every lane gets the better one of itself and another, of equals the first place.
+  void meet(Ints lanes) {
+    const Places o{__builtin_shuffle(num, lanes), __builtin_shuffle(den, lanes),
+                   __builtin_shuffle(where, lanes)};
+    const Floats a = o.num * den, b = num * o.den;
+    take(o, (a > b) | ((a == b) & (o.where < where)));
+  }
+};
+
 // Where one more pulse is best: the place with the greatest (xy + x)^2 / (yy + y), the first of
 // them. n is a multiple of 4.
 int bestPlace(const float* x, const float* y, int n, float xy, float yy) {
-  Floats num{}, den{1, 1, 1, 1};
-  Ints where{}, index{0, 1, 2, 3};
-  num -= 1;
-  for (int j = 0; j < n; j += 4, index += 4) {
-    Floats a, b;
-    std::memcpy(&a, x + j, sizeof a);
-    std::memcpy(&b, y + j, sizeof b);
-    a += xy;
-    a *= a;
-    b += yy;
-    const Ints better = a * den > num * b;
-    num = better ? a : num;
-    den = better ? b : den;
-    where = better ? index : where;
+  Places best{Floats{} - 1, Floats{} + 1, {}}, now{{}, {}, {0, 1, 2, 3}};
+  for (int j = 0; j < n; j += 4, now.where += 4) {
+    std::memcpy(&now.num, x + j, sizeof now.num);
+    std::memcpy(&now.den, y + j, sizeof now.den);
+    now.num += xy;
+    now.num *= now.num;
+    now.den += yy;
+    best.take(now, now.num * best.den > best.num * now.den);
   }
-  int best = 0;
-  for (int k = 1; k < 4; k++) {
-    const float a = num[k] * den[best], b = num[best] * den[k];
-    if (a > b || (a == b && where[k] < where[best])) best = k;
-  }
-  return where[best];
+  best.meet(Ints{2, 3, 0, 1});
+  best.meet(Ints{1, 0, 3, 2});
+  return best.where[0];
 }
 
 // k integers' worth of magnitudes in the direction of x, whose values become their magnitudes.
 void findPulses(float* x, int* iy, int n, int k) {
   // Behind the end lie places that never win.
-  alignas(16) float y[kWidest + 4] = {};
-  alignas(16) float magnitude[kWidest + 4];
+  alignas(16) float y[kWidest + 4], magnitude[kWidest + 4];
   const int padded = (n + 3) & ~3;
   float sum = 0;
-  for (int j = 0; j < n; j++) sum += magnitude[j] = std::abs(x[j]);
+  for (int j = 0; j < n; j++) {
+    sum += magnitude[j] = std::abs(x[j]);
+    y[j] = 0;
+    iy[j] = 0;
+  }
   for (int j = n; j < padded; j++) magnitude[j] = 0, y[j] = 1e30f;
-  std::fill_n(iy, n, 0);
 
   float xy = 0, yy = 0;
   int left = k;
@@ -127,8 +139,10 @@ void findPulses(float* x, int* iy, int n, int k) {
     y[best] += 2;
     iy[best]++;
   }
-  for (int j = 0; j < n; j++)
-    if (!(x[j] > 0)) iy[j] = -iy[j];
+  for (int j = 0; j < n; j++) {
+    const int minus = -int(!(x[j] > 0));
+    iy[j] = (iy[j] ^ minus) - minus;
+  }
 }
 
 void algQuant(std::span<float> x, int k, int spread, int blocks, ecEnc& enc) {

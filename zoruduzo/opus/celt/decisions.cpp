@@ -93,49 +93,57 @@ constexpr uint8_t transientInv[128] = {
     4,   4,   4,   4,   4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,
     3,   3,   3,   3,   3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  2};
 
-// How much of the sound is masked neither by what came before nor by what follows soon.
-int unmasked(const float* in, int length, float decay) {
+// Two channels side by side. Each step below waits for the one before, and two such chains take no
+// longer than one.
+typedef float Pair __attribute__((vector_size(8)));
+
+Pair larger(Pair a, Pair b) { return a > b ? a : b; }
+
+// How much of each channel is masked neither by what came before nor by what follows soon.
+std::array<int, 2> unmasked(const float* left, const float* right, int length, float decay) {
   const int half = length / 2;
-  float tmp[kLongest], m0 = 0, m1 = 0;
+  Pair tmp[kLongest], m0{}, m1{};
   for (int i = 0; i < length; i++) {
-    const float x = in[i], y = m0 + x;
+    const Pair x{left[i], right[i]}, y = m0 + x;
     m0 = m1 + y - 2 * x;
     m1 = x - 0.5f * y;
-    tmp[i] = i < 12 ? 0 : y;
+    tmp[i] = y;
   }
+  std::fill_n(tmp, 12, Pair{});
 
-  float mean = 0, most = 0, mem = 0;
+  Pair mean{}, most{}, mem{};
   for (int j = 0; j < half; j++) {
-    const float e = tmp[2 * j] * tmp[2 * j] + tmp[2 * j + 1] * tmp[2 * j + 1];
+    const Pair e = tmp[2 * j] * tmp[2 * j] + tmp[2 * j + 1] * tmp[2 * j + 1];
     mean += e;
     mem = e + (1 - decay) * mem;
     tmp[j] = decay * mem;
   }
-  mem = 0;
+  mem = Pair{};
   for (int j = half - 1; j >= 0; j--) {
     mem = tmp[j] + 0.875f * mem;
     tmp[j] = 0.125f * mem;
-    most = std::max(most, tmp[j]);
+    most = larger(most, tmp[j]);
   }
 
-  const float norm = 64 * float(half) / (std::sqrt(mean * most * 0.5f * float(half)) + 1e-15f);
-  int sum = 0;
-  for (int j = 12; j < half - 5; j += 4)
-    sum += transientInv[int(std::clamp(norm * (tmp[j] + 1e-15f), 0.f, 127.f))];
-  return 256 * sum / (6 * half - 102);
+  std::array<int, 2> result;
+  for (int c = 0; c < 2; c++) {
+    const float norm =
+        64 * float(half) / (std::sqrt(mean[c] * most[c] * 0.5f * float(half)) + 1e-15f);
+    int sum = 0;
+    for (int j = 12; j < half - 5; j += 4)
+      sum += transientInv[int(std::clamp(norm * (tmp[j][c] + 1e-15f), 0.f, 127.f))];
+    result[size_t(c)] = 256 * sum / (6 * half - 102);
+  }
+  return result;
 }
 
 }  // namespace
 
 celtTransient transientAnalysis(celtSound in, int length, bool allowWeak, celtTone tone) {
   celtTransient result;
-  int metric = 0;
-  for (size_t c = 0; c < in.size(); c++) {
-    const int m = unmasked(in[c], length, allowWeak ? 0.03125f : 0.0625f);
-    if (m <= metric) continue;
-    metric = m;
-    result.tfChan = int(c);
-  }
+  const auto metrics = unmasked(in.front(), in.back(), length, allowWeak ? 0.03125f : 0.0625f);
+  result.tfChan = metrics[1] > metrics[0];
+  int metric = std::max(metrics[0], metrics[1]);
   // Less than a period of a low tone looks like an attack.
   if (tone.toneishness > 0.98f && tone.freq < 0.026f) metric = 0;
   result.isTransient = metric > 200;

@@ -42,6 +42,28 @@ float dot(const float* a, const float* b, int n) {
   return sum;
 }
 
+// dot() of a with b, b + 1, b + 2 and b + 3.
+Floats dots(const float* a, const float* b, int n) {
+  Floats even[4]{}, odd[4]{};
+  int i = 0;
+  for (; i + 8 <= n; i += 8) {
+    const Floats low = load(a + i), high = load(a + i + 4);
+#pragma GCC unroll 4
+    for (int k = 0; k < 4; k++) {
+      even[k] += low * load(b + i + k);
+      odd[k] += high * load(b + i + k + 4);
+    }
+  }
+  Floats sum;
+#pragma GCC unroll 4
+  for (int k = 0; k < 4; k++) {
+    const Floats s = even[k] + odd[k];
+    sum[k] = (s[0] + s[1]) + (s[2] + s[3]);
+  }
+  for (; i < n; i++) sum += a[i] * load(b + i);
+  return sum;
+}
+
 // The taps of a comb, and what they give at a place of x.
 struct Taps {
   explicit Taps(const celtComb& comb)
@@ -168,8 +190,10 @@ int pitchSearch(const float* xlp, const float* y, int length, int maxPitch) {
   std::array<float, 1024> xcorr{};
   for (int j = 0; j < length / 4; j++) x4[size_t(j)] = xlp[2 * j];
   for (int j = 0; j < (length + maxPitch) / 4; j++) y4[size_t(j)] = y[2 * j];
-  for (int i = 0; i < maxPitch / 4; i++)
-    xcorr[size_t(i)] = std::max(-1.f, dot(x4.data(), y4.data() + i, length / 4));
+  for (int i = 0; i < maxPitch / 4; i += 4) {
+    const Floats sums = dots(x4.data(), y4.data() + i, length / 4);
+    for (int k = 0; k < 4; k++) xcorr[size_t(i + k)] = std::max(-1.f, sums[k]);
+  }
   const auto coarse = findBestPitch(xcorr.data(), y4.data(), length / 4, maxPitch / 4);
 
   const int lags = maxPitch / 2;

@@ -31,9 +31,11 @@ constexpr auto makeU() {
 }
 constexpr auto kU = makeU();
 
+inline uint32_t u(int n, int k) { return kU[size_t(std::min(n, k))][size_t(std::max(n, k))]; }
+
 }  // namespace
 
-uint32_t pvqU(int n, int k) { return kU[size_t(std::min(n, k))][size_t(std::max(n, k))]; }
+uint32_t pvqU(int n, int k) { return u(n, k); }
 
 float cwrsDecode(std::span<int> y, int k, uint32_t i) {
   const int size = int(y.size());
@@ -41,7 +43,7 @@ float cwrsDecode(std::span<int> y, int k, uint32_t i) {
   int j = 0;
   for (; j < size && k > 0; j++) {
     const int n = size - j;
-    const uint32_t positive = pvqU(n, k + 1);
+    const uint32_t positive = u(n, k + 1);
     const bool negative = i >= positive;
     if (negative) i -= positive;
     const int before = k;
@@ -66,9 +68,9 @@ uint32_t cwrsEncode(std::span<const int> y, int k) {
   int n = int(y.size());
   for (int v : y) {
     if (k == 0) break;
-    if (v < 0) i += pvqU(n, k + 1);
+    if (v < 0) i += u(n, k + 1);
     k -= std::abs(v);
-    i += pvqU(n--, k);
+    i += u(n--, k);
   }
   return i;
 }
@@ -161,7 +163,27 @@ void interleaveHadamard(float* x, int n0, int stride, bool hadamard) {
 
 namespace {
 
-// Turns each pair of values that lie `stride` apart, upwards and then downwards.
+// Turns each pair of neighbours, upwards and then downwards. Each turn needs a value of the one
+// before, which doesn't wait for the memory.
+void rotate(float* x, int n, float c, float s) {
+  if (n < 2) return;
+  float last = x[0];
+  for (int i = 0; i < n - 1; i++) {
+    const float a = last, b = x[i + 1];
+    last = c * b + s * a;
+    x[i] = c * a - s * b;
+  }
+  x[n - 1] = last;
+  last = x[n - 2];
+  for (int i = n - 3; i >= 0; i--) {
+    const float a = x[i], b = last;
+    x[i + 1] = c * b + s * a;
+    last = c * a - s * b;
+  }
+  x[0] = last;
+}
+
+// The same with pairs of values that lie `stride` apart.
 void rotate(float* x, int n, int stride, float c, float s) {
   auto turn = [&](float* p) {
     const float a = p[0], b = p[stride];
@@ -192,9 +214,9 @@ void expRotation(std::span<float> x, int dir, int stride, int k, int spread) {
     float* block = x.data() + i * length;
     if (dir < 0) {
       if (stride2) rotate(block, length, stride2, s, c);
-      rotate(block, length, 1, c, s);
+      rotate(block, length, c, s);
     } else {
-      rotate(block, length, 1, c, -s);
+      rotate(block, length, c, -s);
       if (stride2) rotate(block, length, stride2, s, -c);
     }
   }

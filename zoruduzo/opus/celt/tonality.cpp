@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 #include "zoruduzo/internal/fft/fft.h"
@@ -36,17 +37,43 @@ const std::array<float, 240>& window() {
   return w;
 }
 
-float fastAtan2(float y, float x) {
+// Four bins side by side.
+typedef float Floats __attribute__((vector_size(16)));
+typedef int32_t Ints __attribute__((vector_size(16)));
+
+Floats load(const float* p) {
+  Floats v;
+  std::memcpy(&v, p, sizeof v);
+  return v;
+}
+void store(float* p, Floats v) { std::memcpy(p, &v, sizeof v); }
+
+Floats choose(Ints which, Floats a, Floats b) { return which ? a : b; }
+
+// About the angle of x + iy.
+Floats fastAtan2(Floats y, Floats x) {
   constexpr float cA = 0.43157974f, cB = 0.67848402f, cC = 0.08595542f;
-  const float x2 = x * x, y2 = y * y;
-  if (x2 + y2 < 1e-18f) return 0;
-  const float quarter = y < 0 ? -kPi / 2 : kPi / 2;
-  if (x2 < y2) return -x * y * (y2 + cA * x2) / ((y2 + cB * x2) * (y2 + cC * x2)) + quarter;
-  return x * y * (x2 + cA * y2) / ((x2 + cB * y2) * (x2 + cC * y2)) + quarter -
-         (x * y < 0 ? -kPi / 2 : kPi / 2);
+  const Floats x2 = x * x, y2 = y * y, xy = x * y, half = Floats{} + kPi / 2;
+  const Ints steep = x2 < y2;
+  const Floats more = choose(steep, y2, x2), less = choose(steep, x2, y2);
+  const Floats size = xy * (more + cA * less) / ((more + cB * less) * (more + cC * less));
+  const Floats quarter = choose(y < 0, -half, half);
+  const Floats angle = choose(steep, quarter - size, size + quarter - choose(xy < 0, -half, half));
+  return choose(x2 + y2 < 1e-18f, Floats{}, angle);
 }
 
-float fourth(float v) { return v * v * v * v; }
+// What is left of v without its nearest whole number; v is below 4 million.
+Floats fraction(Floats v) {
+  constexpr float whole = 12582912;  // floats near it have no fraction
+  return v - ((v + whole) - whole);
+}
+
+Floats magnitude(Floats v) { return choose(v < 0, -v, v); }
+
+template <typename T>
+T fourth(T v) {
+  return v * v * v * v;
+}
 
 }  // namespace
 
@@ -167,24 +194,29 @@ void analysisState::frame(float hpEner, analysisInfo& info) {
 
 void analysisState::phases(const std::complex<float>* x, Bins& tonality, Bins& noisiness) {
   constexpr float pi4 = 640 * 97.40909103f;  // 640 π^4
-  auto tonal = [](float change) { return 1 / (1 + pi4 * change) - 0.015f; };
+  auto tonal = [](Floats change) { return 1 / (1 + pi4 * change) - 0.015f; };
+  // The sums and differences that are the spectra of the first window and of the second.
+  Bins re1, im1, re2, im2;
+  for (size_t i = 0; i < kBins; i++) {
+    const std::complex<float> a = x[i], b = x[(kSize - i) % kSize];
+    re1[i] = a.real() + b.real();
+    im1[i] = a.imag() - b.imag();
+    re2[i] = a.imag() + b.imag();
+    im2[i] = b.real() - a.real();
+  }
   Bins second;  // from the second window alone
-  for (size_t i = 1; i < kBins; i++) {
-    const std::complex<float> a = x[i], b = x[kSize - i];
-    const float angle1 = fastAtan2(a.imag() - b.imag(), a.real() + b.real()) / (2 * kPi);
-    const float angle2 = fastAtan2(b.real() - a.real(), a.imag() + b.imag()) / (2 * kPi);
-    const float d1 = angle1 - angle_[i], d2 = angle2 - angle1;
-    float m1 = d1 - dAngle_[i], m2 = d2 - d1;
-    m1 -= std::nearbyint(m1);
-    m2 -= std::nearbyint(m2);
-    noisiness[i] = std::abs(m1) + std::abs(m2);
-    m1 = fourth(m1);
-    m2 = fourth(m2);
-    tonality[i] = tonal(0.25f * (d2Angle_[i] + m1 + 2 * m2));
-    second[i] = tonal(m2);
-    angle_[i] = angle2;
-    dAngle_[i] = d2;
-    d2Angle_[i] = m2;
+  for (size_t i = 0; i < kBins; i += 4) {
+    const Floats angle1 = fastAtan2(load(&im1[i]), load(&re1[i])) / (2 * kPi);
+    const Floats angle2 = fastAtan2(load(&im2[i]), load(&re2[i])) / (2 * kPi);
+    const Floats d1 = angle1 - load(&angle_[i]), d2 = angle2 - angle1;
+    const Floats m1 = fraction(d1 - load(&dAngle_[i])), m2 = fraction(d2 - d1);
+    store(&noisiness[i], magnitude(m1) + magnitude(m2));
+    const Floats change = fourth(m2);
+    store(&tonality[i], tonal(0.25f * (load(&d2Angle_[i]) + fourth(m1) + 2 * change)));
+    store(&second[i], tonal(change));
+    store(&angle_[i], angle2);
+    store(&dAngle_[i], d2);
+    store(&d2Angle_[i], change);
   }
   for (size_t i = 2; i < kBins - 1; i++) {
     const float t = std::min(second[i], std::max(second[i - 1], second[i + 1]));
