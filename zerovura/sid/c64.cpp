@@ -1,3 +1,10 @@
+// A tune is a program that takes the machine for a whole one. So all that it can notice is here:
+// the banks of the memory, the beam that interrupts it in each picture, the timers, and the chips,
+// which are found at many addresses. Nobody looks at a screen or presses a key.
+//
+// Of the system's ROM there are only the ways into and out of interrupts, which tunes use. What
+// else they call there returns at once.
+
 #include "zerovura/sid/c64.h"
 
 #include <algorithm>

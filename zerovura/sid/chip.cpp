@@ -1,5 +1,8 @@
-// The registers, the envelopes' steps, and the fast way through many cycles at once, which
-// ends exactly where single ones would.
+// In a cycle the phases and envelopes of the voices go on, and the filter takes their sum.
+//
+// A million a second are too many to make one by one. So a run of cycles is made voice by voice,
+// four cycles side by side, and then goes through the filter. It ends exactly where single cycles
+// would. Where one voice makes another's phase begin anew, a single cycle stands between two runs.
 
 #include "zerovura/sid/chip.h"
 
@@ -20,6 +23,13 @@ constexpr double volGain[2][16] = {{0.693, 0.645, 0.603, 0.573, 0.529, 0.534, 0.
                                    {0.263, 0.288, 0.315, 0.358, 0.4, 0.447, 0.497, 0.553, 0.607,
                                     0.661, 0.717, 0.773, 0.829, 0.886, 0.943, 1}};
 
+// Four cycles side by side.
+typedef uint32_t Words __attribute__((vector_size(16), aligned(4), may_alias));
+typedef int32_t Ints __attribute__((vector_size(16)));
+typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
+constexpr uint32_t kLanes = 4;
+constexpr int64_t kLongestRun = 256;
+
 struct Point {
   double fc, hz;
 };
@@ -36,8 +46,9 @@ Chip::Chip(Model model, double clock)
       waveZero_(model == Model::MOS6581 ? 0x380 : 0x800),
       voiceDC_(model == Model::MOS6581 ? 0x7F800 : 0x1D533) {
   for (Voice& v : v_) v.setPeriod();
-  write(24, 0);
+  output_.k = model == Model::MOS6581 ? 0.767 : 1;
   setFilter();
+  setVolume();
 }
 
 void Chip::write(int reg, uint8_t v) {
@@ -88,11 +99,11 @@ void Chip::write(int reg, uint8_t v) {
       break;
     case 23:
       resFil_ = v;
+      setVolume();
       break;
     case 24:
       modVol_ = v;
-      volume_ = v & 15;
-      gain_ = volGain[int(model_)][v & 15] * 15;
+      setVolume();
       return;
     default:
       return;
@@ -115,37 +126,165 @@ uint8_t Chip::read(int reg) {
   }
 }
 
-// A voice that loses its waveform keeps the last one, so that is brought up to date too.
-void Chip::catchUp() {
-  if (!owed_) return;
-  skip(std::exchange(owed_, 0));
-  waveforms();
+// ---- Cycles ----
+
+[[gnu::always_inline]] inline double Chip::Output::clock(double direct, double filtered) {
+  const double h = k * filtered - lp - q * bp;
+  bp += w * h;
+  lp += w * bp;
+  double x = direct;
+  if (low) x += lp;
+  if (band) x += bp;
+  if (high) x += h;
+  return middle + x * gain;
 }
 
-void Chip::settle() {
-  catchUp();
-  lp_ = bp_ = 0;
+double Chip::clock() {
+  clockVoices();
+  waveforms();
+  int32_t sums[kWays] = {};
+  for (int i = 0; i < 3; i++) sums[way(i)] += (int32_t(v_[i].out) - waveZero_) * int32_t(v_[i].env);
+  return output_.clock(sums[kDirect], sums[kFiltered]);
+}
+
+Chip::Way Chip::way(int voice) const {
+  if (resFil_ >> voice & 1) return kFiltered;
+  return voice == 2 && modVol_ & 0x80 ? kOff : kDirect;
+}
+
+void Chip::clockVoices() {
+  bool rose[3];  // the phase came into its second half
+  for (int i = 0; i < 3; i++) {
+    rose[i] = v_[i].clockPhase();
+    v_[i].clockEnvelope();
+  }
+  for (int i = 0; i < 3; i++)
+    if (v_[i].ctrl & kSync && rose[(i + 2) % 3]) v_[i].acc = 0;
+}
+
+bool Chip::Voice::clockPhase() {
+  const uint32_t next = acc + step(), rose = ~acc & next;
+  if (rose >> 19 & 1) clockNoise();
+  acc = next & 0xFFFFFF;
+  return rose >> 23 & 1;
+}
+
+void Chip::waveforms() {
+  for (int i = 0; i < 3; i++) v_[i].out = v_[i].waveform(v_[i].acc, source(i).acc, v_[i].shift);
+}
+
+// In one cycle, or in several side by side.
+template <class T>
+[[gnu::always_inline]] inline T Chip::Voice::waveform(T phase, T source, T shift) const {
+  if (!(ctrl & 0xF0)) return T{} + out;
+  T wave = T{} + 0xFFF;
+  if (ctrl & kTriangle) {
+    const T falls = (ctrl & kRing ? phase ^ source : phase) >> 23 & 1;
+    wave &= phase >> 11 ^ -falls;
+  }
+  if (ctrl & kSawtooth) wave &= phase >> 12;
+  if (ctrl & kPulse && !(ctrl & kTest)) wave &= (((phase >> 12) - pw) >> 31) - 1;
+  if (ctrl & kNoise) {
+    T noise = {};
+    for (int bit : {20, 18, 14, 11, 9, 5, 2, 0}) noise = noise << 1 | (shift >> bit & 1);
+    wave &= noise << 4;
+  }
+  return wave;
+}
+
+// ---- Many cycles at once ----
+
+void Chip::catchUp() {
+  while (owed_) {
+    int64_t cycles = std::min(owed_, untilSync());
+    if (!cycles) {
+      const double x = clock();
+      if (!skipping_) sound_.push_back(x);
+      cycles = 1;
+    } else if (skipping_) {
+      skip(cycles);
+    } else {
+      cycles = std::min(cycles, kLongestRun);
+      run(cycles);
+    }
+    owed_ -= cycles;
+  }
+}
+
+// How many cycles pass before one in which a voice's phase begins anew.
+int64_t Chip::untilSync() const {
+  int64_t cycles = INT64_MAX;
+  for (int i = 0; i < 3; i++)
+    if (const uint32_t step = source(i).step(); v_[i].ctrl & kSync && step)
+      cycles = std::min<int64_t>(cycles, ((0x7FFFFF - source(i).acc) & 0xFFFFFF) / step);
+  return cycles;
+}
+
+void Chip::run(int64_t cycles) {
+  alignas(16) float sums[kWays][kLongestRun] = {};
+  for (int i = 0; i < 3; i++) addVoice(i, cycles, sums[way(i)]);
+  for (Voice& v : v_) v.skipPhase(cycles);
+  waveforms();
+
+  const size_t at = sound_.size();
+  sound_.resize(at + cycles);
+  double* to = &sound_[at];
+  Output output = output_;
+  for (int64_t c = 0; c < cycles; c++) to[c] = output.clock(sums[kDirect][c], sums[kFiltered][c]);
+  output_ = output;
+}
+
+// Adds what a voice gives in each cycle. Its phase stays behind, since the voice that follows it
+// needs that.
+void Chip::addVoice(int voice, int64_t cycles, float* sum) {
+  alignas(16) float levels[kLongestRun + kLanes];
+  v_[voice].skipEnvelope(cycles, levels);
+  const Voice v = v_[voice];
+
+  alignas(16) uint32_t shifts[kLongestRun] = {};
+  Voice ahead = v;
+  for (int64_t c = 0; v.ctrl & kNoise && c < cycles; c++) {
+    ahead.clockPhase();
+    shifts[c] = ahead.shift;
+  }
+
+  constexpr Words lanes = {1, 2, 3, 4};
+  const uint32_t step = v.step(), otherStep = source(voice).step();
+  Words phase = v.acc + lanes * step, other = source(voice).acc + lanes * otherStep;
+  for (int64_t c = 0; c < cycles; c += kLanes) {
+    const auto wave = Ints(v.waveform(phase & 0xFFFFFF, other, *(const Words*)(shifts + c)));
+    *(Floats*)(sum + c) +=
+        __builtin_convertvector(wave - waveZero_, Floats) * *(const Floats*)(levels + c);
+    phase += kLanes * step;
+    other += kLanes * otherStep;
+  }
 }
 
 void Chip::skip(int64_t cycles) {
-  if ((v_[0].ctrl | v_[1].ctrl | v_[2].ctrl) & kSync) {
-    for (; cycles > 0; cycles--) clockOscillators();
-    return;
-  }
   for (Voice& v : v_) {
     v.skipPhase(cycles);
     v.skipEnvelope(cycles);
   }
+  waveforms();
 }
 
 void Chip::Voice::skipPhase(int64_t cycles) {
-  msbRose = false;
-  if (ctrl & kTest || !cycles) return;
-  const uint64_t end = acc + uint64_t(cycles) * freq;
+  const uint64_t end = acc + uint64_t(cycles) * step();
   constexpr uint64_t half = 1 << 19;  // bit 19 rises once in twice as much
   for (uint64_t n = ((end + half) >> 20) - ((acc + half) >> 20); n > 0; n--) clockNoise();
-  msbRose = ~(end - freq) >> 23 & end >> 23 & 1;
   acc = end & 0xFFFFFF;
+}
+
+void Chip::sound(std::vector<double>& to) {
+  catchUp();
+  to.clear();
+  to.swap(sound_);
+}
+
+void Chip::endSkip() {
+  catchUp();
+  skipping_ = false;
+  output_.lp = output_.bp = 0;
 }
 
 // ---- Envelopes ----
@@ -169,7 +308,7 @@ void Chip::Voice::stepEnvelope() {
       }
       break;
     case State::decay:
-      if (env == uint32_t(sr >> 4) * 17) return;
+      if (rests()) return;
       [[fallthrough]];
     case State::release:
       env = (env - 1) & 0xFF;
@@ -183,16 +322,32 @@ void Chip::Voice::stepEnvelope() {
   if (env == 0) holdZero = true;
 }
 
-// Jumps over the cycles in which only `rate` counts.
-void Chip::Voice::skipEnvelope(int64_t cycles) {
+// Whether its level stays until a register is written.
+bool Chip::Voice::rests() const {
+  return state != State::attack && (holdZero || (state == State::decay && env == sustain()));
+}
+
+// Jumps over the cycles in which nothing but counters goes on. `levels` gets the level in each
+// cycle; up to three values behind them may be overwritten.
+void Chip::Voice::skipEnvelope(int64_t cycles, float* levels) {
   while (cycles > 0) {
+    if (rests() && rate < period) {
+      const int64_t end = rate + cycles;
+      rate = uint16_t(end % period);
+      exp = uint32_t((exp + end / period) % expPer);
+      for (int64_t c = 0; levels && c < cycles; c += kLanes)
+        *(Floats*)(levels + c) = Floats{} + float(env);
+      return;
+    }
     const int64_t target = rate < period ? period : 0x8000;
     const int64_t still = std::min(target - rate - 1, cycles);
     rate += uint16_t(still);
     cycles -= still;
+    if (levels) levels = std::fill_n(levels, still, float(env));
     if (cycles > 0) {
       clockEnvelope();
       cycles--;
+      if (levels) *levels++ = float(env);
     }
   }
 }
@@ -208,9 +363,24 @@ double Chip::cutoff() const {
 }
 
 void Chip::setFilter() {
-  w_ = 2 * std::sin(std::numbers::pi * std::min(cutoff(), hz_ / 6) / hz_);
+  output_.w = 2 * std::sin(std::numbers::pi * std::min(cutoff(), hz_ / 6) / hz_);
   const double r = (resFil_ >> 4) / 15.;
-  q_ = 1 / (model_ == Model::MOS6581 ? 0.6 + 1.4 * r * r : 0.707 * std::exp2(1.93 * r));
+  output_.q = 1 / (model_ == Model::MOS6581 ? 0.6 + 1.4 * r * r : 0.707 * std::exp2(1.93 * r));
+}
+
+void Chip::setVolume() {
+  const int volume = modVol_ & 15;
+  output_.gain = volGain[int(model_)][volume] * 15;
+  output_.low = modVol_ & 0x10;
+  output_.band = modVol_ & 0x20;
+  output_.high = modVol_ & 0x40;
+  double middle = 0;
+  for (int i = 0; i < 3; i++)
+    if (way(i) == kDirect)
+      middle += voiceDC_;
+    else if (way(i) == kFiltered && output_.low)
+      middle += output_.k * voiceDC_;
+  output_.middle = middle * volume;
 }
 
 }  // namespace zerovura::sid

@@ -1,11 +1,12 @@
 // The sound chip of the Commodore 64, in both of its models: three voices, a filter, and a
 // volume register whose changes can be heard.
 //
-// It runs with the machine's clock, a million cycles a second, so all that a cycle does stands
-// here, for the player's loop to be one piece.
+// It has the machine's clock, a million cycles a second. They are only owed until somebody needs
+// to know what came of them, because many at once are made much faster.
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 namespace zerovura::sid {
 
@@ -20,9 +21,14 @@ class Chip {
 
   double clock();  // one cycle, and what comes out in it
 
-  // While the player skips, cycles are only owed: they run when somebody needs to know.
   void owe(int64_t cycles) { owed_ += cycles; }
-  void settle();  // afterwards the filter is at rest
+  // Puts what came out into `to`, in place of what it held: a value for each cycle that was owed
+  // since the last call.
+  void sound(std::vector<double>& to);
+
+  // To the cycles that are owed between these nobody listens. Afterwards the filter is at rest.
+  void beginSkip() { skipping_ = true; }
+  void endSkip();
 
  private:
   enum class State : uint8_t { attack, decay, release };
@@ -42,7 +48,6 @@ class Chip {
     uint8_t ctrl = 0, ad = 0, sr = 0;
     uint32_t acc = 0;           // phase: 24 bits
     uint32_t shift = 0x7FFFF8;  // noise: 23 bits
-    bool msbRose = false;       // in the last cycle
     uint32_t out = 0;           // 12 bits
     // The envelope takes a step when `rate` has counted up to its period; falling, only at
     // every expPer-th.
@@ -52,25 +57,48 @@ class Chip {
     State state = State::release;
     bool holdZero = true;
 
+    uint32_t step() const { return ctrl & kTest ? 0 : freq; }  // of the phase
+    bool clockPhase();
+    void skipPhase(int64_t cycles);
+    void clockNoise() { shift = (shift << 1 & 0x7FFFFF) | ((shift >> 17 ^ shift >> 22) & 1); }
+    template <class T>
+    T waveform(T phase, T source, T shift) const;
+
+    uint32_t sustain() const { return uint32_t(sr >> 4) * 17; }
+    bool rests() const;
     void setPeriod();
     void clockEnvelope() {
       if (++rate == 0x8000) rate = 1;
       if (rate == period) stepEnvelope();
     }
     void stepEnvelope();
-    void skipEnvelope(int64_t cycles);
-    void clockNoise() { shift = (shift << 1 & 0x7FFFFF) | ((shift >> 17 ^ shift >> 22) & 1); }
-    void skipPhase(int64_t cycles);
-    uint32_t waveform(const Voice& source) const;
+    void skipEnvelope(int64_t cycles, float* levels = nullptr);
   };
 
-  void clockOscillators();
-  void waveforms() {
-    for (int i = 0; i < 3; i++) v_[i].out = v_[i].waveform(v_[(i + 2) % 3]);
-  }
+  struct Output {           // the filter, and what follows it
+    double k = 1;           // for what goes into the filter
+    double lp = 0, bp = 0;  // what comes out of its two stages
+    double w = 0, q = 0;    // its frequency and damping
+    bool low = false, band = false, high = false;
+    double gain = 0, middle = 0;  // the voices' middle can be heard when it changes
+
+    double clock(double direct, double filtered);
+  };
+
+  enum Way { kDirect, kFiltered, kOff, kWays };  // of a voice
+  Way way(int voice) const;
+  const Voice& source(int voice) const { return v_[(voice + 2) % 3]; }  // which it follows
+  void clockVoices();
+  void waveforms();
+
   void catchUp();
+  int64_t untilSync() const;
+  void run(int64_t cycles);
+  void addVoice(int voice, int64_t cycles, float* sum);
   void skip(int64_t cycles);
+
   void setFilter();
+  void setVolume();
   double cutoff() const;
 
   Voice v_[3];
@@ -78,75 +106,13 @@ class Chip {
   const double hz_;
   uint32_t fc_ = 0;
   uint8_t resFil_ = 0, modVol_ = 0;
-  uint8_t last_ = 0;              // the last value written to any register
-  double lp_ = 0, bp_ = 0;        // what comes out of the filter's two stages
-  double w_ = 0, q_ = 0;          // its frequency and damping
-  double volume_ = 0, gain_ = 0;  // of the voices' middle, and of their sound
-  const int32_t waveZero_;        // the middle of a waveform
+  uint8_t last_ = 0;  // the last value written to any register
+  Output output_;
+  const int32_t waveZero_;  // the middle of a waveform
   const double voiceDC_;
   int64_t owed_ = 0;
+  bool skipping_ = false;
+  std::vector<double> sound_;
 };
-
-inline uint32_t Chip::Voice::waveform(const Voice& source) const {
-  if (!(ctrl & 0xF0)) return out;
-  uint32_t wave = 0xFFF;
-  if (ctrl & kTriangle) {
-    const uint32_t flip = ctrl & kRing ? acc ^ source.acc : acc;
-    wave &= (acc >> 11 ^ (flip >> 23 & 1 ? 0xFFF : 0)) & 0xFFF;
-  }
-  if (ctrl & kSawtooth) wave &= acc >> 12;
-  if (ctrl & kPulse && !(ctrl & kTest) && acc >> 12 < pw) wave = 0;
-  if (ctrl & kNoise) {
-    const uint32_t s = shift;
-    wave &= (s >> 20 & 1) << 11 | (s >> 18 & 1) << 10 | (s >> 14 & 1) << 9 | (s >> 11 & 1) << 8 |
-            (s >> 9 & 1) << 7 | (s >> 5 & 1) << 6 | (s >> 2 & 1) << 5 | (s & 1) << 4;
-  }
-  return wave;
-}
-
-inline void Chip::clockOscillators() {
-  for (Voice& v : v_) {
-    if (v.ctrl & kTest) {
-      v.msbRose = false;
-    } else {
-      const uint32_t next = v.acc + v.freq;
-      const uint32_t rose = ~v.acc & next;
-      v.msbRose = rose >> 23 & 1;
-      if (rose >> 19 & 1) v.clockNoise();
-      v.acc = next & 0xFFFFFF;
-    }
-    v.clockEnvelope();
-  }
-  for (int i = 0; i < 3; i++)
-    if (v_[i].ctrl & kSync && v_[(i + 2) % 3].msbRose) v_[i].acc = 0;
-}
-
-inline double Chip::clock() {
-  clockOscillators();
-  waveforms();
-
-  const double k = model_ == Model::MOS6581 ? 0.767 : 1;
-  const bool low = modVol_ & 0x10;
-  int32_t direct = 0, filtered = 0;
-  double middle = 0;
-  for (int i = 0; i < 3; i++) {
-    const int32_t a = (int32_t(v_[i].out) - waveZero_) * int32_t(v_[i].env);
-    if (resFil_ >> i & 1) {
-      filtered += a;
-      if (low) middle += k * voiceDC_;
-    } else if (i < 2 || !(modVol_ & 0x80)) {
-      direct += a;
-      middle += voiceDC_;
-    }
-  }
-  const double high = k * filtered - lp_ - q_ * bp_;
-  bp_ += w_ * high;
-  lp_ += w_ * bp_;
-  double x = direct;
-  if (low) x += lp_;
-  if (modVol_ & 0x20) x += bp_;
-  if (modVol_ & 0x40) x += high;
-  return middle * volume_ + x * gain_;
-}
 
 }  // namespace zerovura::sid

@@ -18,6 +18,7 @@ constexpr uint16_t kReturn = 0xFFF0;          // nothing is read there
 constexpr int64_t kLongestInit = 10'000'000;  // cycles
 constexpr double kScale = 2.5531045751633985e-8;
 constexpr double kLongestStep = 65;              // cycles: a line of the screen
+constexpr double kMostDue = 2000;                // cycles
 constexpr int kStallBegin = 15, kStallEnd = 55;  // of a line in which the processor waits
 
 // The memory that a routine sees.
@@ -27,16 +28,16 @@ uint8_t bankOf(uint16_t routine) {
 
 }  // namespace
 
-Player::Biquad Player::lowpass(double cutoff, double q, double rate) {
+Player::Lowpass Player::lowpass(double cutoff, double q, double rate) {
   const double w = 2 * std::numbers::pi * cutoff / rate;
-  const double alpha = std::sin(w) / (2 * q), a0 = 1 + alpha, b1 = (1 - std::cos(w)) / a0;
-  return {b1 / 2, b1, b1 / 2, -2 * std::cos(w) / a0, (1 - alpha) / a0};
+  const double alpha = std::sin(w) / (2 * q), a0 = 1 + alpha;
+  return {(1 - std::cos(w)) / a0 / 2, -2 * std::cos(w) / a0, (1 - alpha) / a0};
 }
 
-void Player::reset(Side& side) const {
-  side = {};
-  side.aa[0] = lowpass(19000, 0.5412, m_.clockRate);
-  side.aa[1] = lowpass(19000, 1.3066, m_.clockRate);
+void Player::reset() {
+  output_ = {.accN = output_.accN};
+  output_.aa[0] = lowpass(19000, 0.5412, m_.clockRate);
+  output_.aa[1] = lowpass(19000, 1.3066, m_.clockRate);
 }
 
 Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
@@ -44,14 +45,14 @@ Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
       m_(t_->PAL),
       perOut_(m_.clockRate / double(rate)),
       lpA_(1 - std::exp(-2 * std::numbers::pi * 16000 / m_.clockRate)),
-      dcR_(std::exp(-2 * std::numbers::pi * 16 / double(rate))),
-      mono_(std::ranges::all_of(t_->Pans, [](Pan p) { return p == Pan::centre; })) {
+      dcR_(std::exp(-2 * std::numbers::pi * 16 / double(rate))) {
   for (uint16_t base : t_->SIDs) m_.sids.push_back({base, Chip(t_->Model, m_.clockRate)});
   for (Pan pan : t_->Pans)
-    pans_.push_back(pan == Pan::left    ? Gains{1, 0}
-                    : pan == Pan::right ? Gains{0, 1}
-                                        : Gains{std::sqrt(0.5), std::sqrt(0.5)});
-  for (Side& side : sides_) reset(side);
+    pans_.push_back(pan == Pan::left    ? Sides{1, 0}
+                    : pan == Pan::right ? Sides{0, 1}
+                                        : Sides{std::sqrt(0.5), std::sqrt(0.5)});
+  sounds_.resize(pans_.size());
+  reset();
   std::ranges::copy(t_->Data, m_.ram.begin() + t_->Load);
 
   const bool timed = t_->timed(song);
@@ -77,10 +78,10 @@ Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
     call(t_->Init);
   }
   for (int64_t cycles = 0; cpu.PC != kReturn && !cpu.Jammed && cycles < kLongestInit;) {
-    const int64_t n = step();
-    clock(n);
-    cycles += n;
+    cycles += run();
+    if (due_ >= kMostDue) makeFrames();
   }
+  makeFrames();
   callPlay_ &= cpu.PC == kReturn;
   if (!callPlay_) m_.irqOff = false;  // it goes on by itself
   if (!t_->RSID && !callPlay_) cpu.P &= ~cpu::I;
@@ -91,6 +92,15 @@ void Player::call(uint16_t routine) {
   m_.cpu.pushReturn(kReturn);
   m_.Write(1, bankOf(routine));
   m_.cpu.PC = routine;
+}
+
+// Goes on by a step, whose sound is due.
+int64_t Player::run() {
+  const int64_t cycles = step();
+  for (C64::SID& sid : m_.sids) sid.chip.owe(cycles);
+  due_ += cycles;
+  clockMachine(cycles);
+  return cycles;
 }
 
 // An instruction, or a wait. Gives the cycles that it takes.
@@ -115,33 +125,6 @@ int64_t Player::idleCycles() const {
   return cycles;
 }
 
-void Player::clock(int64_t cycles) {
-  for (int64_t i = 0; i < cycles; i++) {
-    if (mono_) {
-      double x = 0;
-      for (C64::SID& sid : m_.sids) x += sid.chip.clock();
-      filter(sides_[0], x * pans_[0].left);
-    } else {
-      double left = 0, right = 0;
-      for (size_t s = 0; s < pans_.size(); s++) {
-        const double x = m_.sids[s].chip.clock();
-        left += pans_[s].left * x;
-        right += pans_[s].right * x;
-      }
-      filter(sides_[0], left);
-      filter(sides_[1], right);
-    }
-    summed_++;
-    if (++accN_ >= perOut_) emit();
-  }
-  clockMachine(cycles);
-}
-
-void Player::filter(Side& side, double x) const {
-  side.lp += (x - side.lp) * lpA_;
-  side.sum += side.aa[1].step(side.aa[0].step(side.lp));
-}
-
 void Player::clockMachine(int64_t cycles) {
   const bool raster = m_.vic.irqFlags & 1;
   const bool timer = m_.clock(cycles);
@@ -157,20 +140,28 @@ void Player::clockMachine(int64_t cycles) {
   if (due && m_.cpu.PC == kReturn) call(t_->Play);
 }
 
-void Player::emit() {
-  for (Side& side : sides_) {
-    if (mono_ && &side != sides_) {
-      pending_.push_back(pending_.back());
-      continue;
-    }
-    const double mean = side.sum / summed_ * kScale;
-    side.sum = 0;
-    side.dc = dcR_ * side.dc + mean - side.in;
-    side.in = mean;
-    pending_.push_back(float(side.dc));
+// Makes frames of the cycles that are due.
+void Player::makeFrames() {
+  for (size_t i = 0; i < pans_.size(); i++) m_.sids[i].chip.sound(sounds_[i]);
+  Output o = output_;
+  for (int64_t c = 0; c < due_; c++) {
+    Sides x = {};
+    for (size_t i = 0; i < pans_.size(); i++) x += pans_[i] * sounds_[i][c];
+    o.lp += (x - o.lp) * lpA_;
+    o.sum += o.aa[1].step(o.aa[0].step(o.lp));
+    o.summed++;
+    if (++o.accN < perOut_) continue;
+    const Sides mean = o.sum / double(o.summed) * kScale;
+    o.dc = dcR_ * o.dc + mean - o.in;
+    o.in = mean;
+    pending_.push_back(float(o.dc[0]));
+    pending_.push_back(float(o.dc[1]));
+    o.sum = Sides{};
+    o.summed = 0;
+    o.accN = std::max(o.accN - perOut_, 0.);
   }
-  summed_ = 0;
-  accN_ = std::max(accN_ - perOut_, 0.);
+  output_ = o;
+  due_ = 0;
 }
 
 int64_t Player::Render(std::span<float> samples) {
@@ -179,7 +170,11 @@ int64_t Player::Render(std::span<float> samples) {
     if (taken_ == pending_.size()) {
       pending_.clear();
       taken_ = 0;
-      while (pending_.empty()) clock(step());
+      // No step more than the frames that are wanted need.
+      const double needed = double(samples.size() - done) / 2 * perOut_ - output_.accN;
+      do run();
+      while (due_ < std::min(needed - 1, kMostDue));
+      makeFrames();
     }
     const size_t n = std::min(samples.size() - done, pending_.size() - taken_);
     std::copy_n(pending_.begin() + taken_, n, samples.begin() + done);
@@ -197,19 +192,18 @@ int64_t Player::Skip(int64_t frames) {
 
   // A step may take several frames, so the last ones are made and dropped.
   const auto most = int64_t(kLongestStep / perOut_) + 1;
+  for (C64::SID& sid : m_.sids) sid.chip.beginSkip();
   while (left > most) {
-    const int64_t cycles = step();
-    for (C64::SID& sid : m_.sids) sid.chip.owe(cycles);
+    const int64_t cycles = run();
     for (int64_t i = 0; i < cycles; i++) {
-      if (++accN_ < perOut_) continue;
-      accN_ -= perOut_;
+      if (++output_.accN < perOut_) continue;
+      output_.accN -= perOut_;
       left--;
     }
-    clockMachine(cycles);
   }
-  for (C64::SID& sid : m_.sids) sid.chip.settle();
-  for (Side& side : sides_) reset(side);
-  summed_ = 0;
+  for (C64::SID& sid : m_.sids) sid.chip.endSkip();
+  due_ = 0;
+  reset();
   std::vector<float> rest(2 * left);
   Render(rest);
   return frames;

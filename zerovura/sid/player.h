@@ -16,12 +16,14 @@ class Player : public music::Renderer, public music::Skipper {
   int64_t Skip(int64_t frames) override;
 
  private:
-  struct Biquad {
-    double b0 = 0, b1 = 0, b2 = 0, a1 = 0, a2 = 0;
-    double x1 = 0, x2 = 0, y1 = 0, y2 = 0;
+  typedef double Sides __attribute__((vector_size(16)));  // left and right
 
-    double step(double x) {
-      const double y = b0 * x + b1 * x1 + b2 * x2 - a1 * y1 - a2 * y2;
+  struct Lowpass {  // of second order
+    double b = 0, a1 = 0, a2 = 0;
+    Sides x1 = {}, x2 = {}, y1 = {}, y2 = {};  // what went in, times b, and what came out
+
+    Sides step(Sides in) {
+      const Sides x = b * in, y = x + 2 * x1 + x2 - a1 * y1 - a2 * y2;
       x2 = x1;
       x1 = x;
       y2 = y1;
@@ -29,22 +31,23 @@ class Player : public music::Renderer, public music::Skipper {
       return y;
     }
   };
-  static Biquad lowpass(double cutoff, double q, double rate);
-  struct Side {  // what a side's signal passes before it becomes frames
-    double lp = 0;
-    Biquad aa[2];
-    double sum = 0;         // of the cycles since the last frame
-    double dc = 0, in = 0;  // the last frame, and what it was made from
+  static Lowpass lowpass(double cutoff, double q, double rate);
+  struct Output {  // what the signal passes before it becomes frames
+    Sides lp = {};
+    Lowpass aa[2];
+    Sides sum = {};  // of the cycles since the last frame
+    int summed = 0;
+    double accN = 0;         // their number, with the fraction that the last frame left
+    Sides dc = {}, in = {};  // the last frame, and what it was made from
   };
 
-  void reset(Side& side) const;
+  void reset();
   void call(uint16_t routine);
+  int64_t run();
   int64_t step();
   int64_t idleCycles() const;
-  void clock(int64_t cycles);
   void clockMachine(int64_t cycles);
-  void filter(Side& side, double x) const;
-  void emit();
+  void makeFrames();
 
   std::shared_ptr<const Tune> t_;
   C64 m_;
@@ -52,14 +55,10 @@ class Player : public music::Renderer, public music::Skipper {
   bool viaCIA_ = false;    // when a timer says so
   const double perOut_;    // cycles a frame
   const double lpA_, dcR_;
-  struct Gains {
-    double left, right;
-  };
-  std::vector<Gains> pans_;
-  Side sides_[2];
-  const bool mono_;             // both sides are the same
-  double accN_ = 0;             // cycles since the last frame, with its fraction
-  int summed_ = 0;              // those in the sums
+  std::vector<Sides> pans_;
+  int64_t due_ = 0;                          // cycles that are in no frame yet, and
+  std::vector<std::vector<double>> sounds_;  // what each chip gave in them
+  Output output_;
   std::vector<float> pending_;  // frames made, and
   size_t taken_ = 0;            // how much of them was handed out
 };

@@ -129,22 +129,28 @@ TEST(SID, GivesTheSameSamplesHoweverItIsRead) {
   for (int64_t frame = 0; frame < 20'000; frame += 777) ASSERT_FALSE((*dense)->SeekFrame(frame));
 }
 
-TEST(Chip, SkipsExactly) {
+// Owed cycles end where single ones do, whether somebody listens or not.
+TEST(Chip, OwesExactly) {
   std::mt19937 random(1);
   for (int round = 0; round < 300; round++) {
-    Chip slow(Model::MOS8580, 985248), quick(Model::MOS8580, 985248);
+    const Model model = round % 2 ? Model::MOS6581 : Model::MOS8580;
+    Chip single(model, 985248), heard(model, 985248), skipped(model, 985248);
+    skipped.beginSkip();
     for (int turn = 0; turn < 5; turn++) {
       for (int n = 0; n < 10; n++) {
         const int reg = random() % 25;
         const auto v = uint8_t(random() % 3 ? random() : reg % 7 == 4 ? 0x81 : 0);
-        slow.write(reg, v);
-        quick.write(reg, v);
+        for (Chip* chip : {&single, &heard, &skipped}) chip->write(reg, v);
       }
-      const int cycles = int(random() % (random() % 2 ? 100 : 50'000));
-      for (int i = 0; i < cycles; i++) slow.clock();
-      quick.owe(cycles);
-      ASSERT_EQ(slow.read(28), quick.read(28)) << round;
-      ASSERT_EQ(slow.read(27), quick.read(27)) << round << ": after another read";
+      std::vector<double> want(random() % (random() % 2 ? 100 : 50'000)), sound;
+      for (double& value : want) value = single.clock();
+      for (Chip* chip : {&heard, &skipped}) {
+        chip->owe(std::ssize(want));
+        ASSERT_EQ(chip->read(28), single.read(28)) << round;
+        ASSERT_EQ(chip->read(27), single.read(27)) << round << ": after another read";
+      }
+      heard.sound(sound);
+      ASSERT_TRUE(sound == want) << round;
     }
   }
 }
