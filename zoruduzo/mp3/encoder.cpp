@@ -55,6 +55,7 @@ class Encoder {
   FrameWriter writer_;
   GranuleFilter filt_[2];
   Granules<Spectrum> spec_;
+  int rate_ = 9;      // of the last frame: the index of its bit rate
   int slotFrac_ = 0;  // what is missing to a whole byte, in parts of the sample rate
 };
 
@@ -134,21 +135,17 @@ Err Encoder::frame(const Input& in) {
   }
 
   Granules<GranuleResult> best;
-  int lo = 1, hi = 14, found = 0;  // indices of bit rates
-  while (lo < hi) {
-    const int mid = (lo + hi) / 2;
-    auto trial = code(bitrates[2][mid], 0, true);
+  bool found = false;
+  rate_ = smallest(1, 14, rate_, [&](int rate) {
+    auto trial = code(bitrates[2][rate], 0, true);
     bool masked = true;
     for (auto& granule : trial)
       for (int c = 0; c < s_.ch; c++) masked &= granule[c].masked;
-    if (masked) {
-      hi = found = mid;
-      best = std::move(trial);
-    } else {
-      lo = mid + 1;
-    }
-  }
-  const int kbps = bitrates[2][lo];
+    if (masked) best = std::move(trial);
+    found |= masked;
+    return masked;
+  });
+  const int kbps = bitrates[2][rate_];
   if (!found) best = code(kbps, 0);
   return writer_.add(best, bounds_, kbps, 0, ms);
 }

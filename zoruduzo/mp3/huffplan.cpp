@@ -26,6 +26,7 @@ constexpr int kFirst[] = {0, 0, 1, 3, 5, 5, 8, 8, 11, 11, 11, 11, 11, 11, 11, 11
 // The bits of pairs, with signs: in each small table, in those from 16 and from 24 on, and last how
 // many numbers of 15 and more there are, which take further bits in those two groups.
 constexpr int kGroups = kSmall, kLong = kSmall + 2;
+using Numbers = std::array<uint16_t, 16>;
 
 struct Tables {
   Lengths pairs[256];  // [16x + y]
@@ -40,10 +41,11 @@ struct Tables {
         const EncTable& t = encTables[table];
         return x < t.dim && y < t.dim ? t.len[x * t.dim + y] + signs : 0;
       };
-      pairs[i] = Lengths{};
-      for (int t = 0; t < kSmall; t++) pairs[i][t] = uint16_t(bits(smallTables[t]));
-      for (int g = 0; g < 2; g++) pairs[i][kGroups + g] = uint16_t(bits(16 + 8 * g));
-      pairs[i][kLong] = uint16_t((x == 15) + (y == 15));
+      Numbers lengths;
+      for (int t = 0; t < kSmall; t++) lengths[t] = uint16_t(bits(smallTables[t]));
+      for (int g = 0; g < 2; g++) lengths[kGroups + g] = uint16_t(bits(16 + 8 * g));
+      lengths[kLong] = uint16_t((x == 15) + (y == 15));
+      pairs[i] = std::bit_cast<Lengths>(lengths);
     }
     for (unsigned i = 0; i < 16; i++) {
       const unsigned index = (i & 1) << 3 | (i & 2) << 1 | (i & 4) >> 1 | i >> 3;
@@ -74,8 +76,9 @@ struct Choice {
   int table = 0, bits = 0;
 };
 
-Choice bestTable(const Lengths& lengths, int most) {
+Choice bestTable(const Lengths& pairs, int most) {
   if (most == 0) return {};
+  const auto lengths = std::bit_cast<Numbers>(pairs);
   Choice best{0, INT32_MAX};
   auto consider = [&](int table, int bits) {
     if (bits < best.bits) best = {table, bits};
@@ -152,28 +155,24 @@ void regions(const Bands& bands, bool full, Coding& cd) {
 BandNumbers::BandNumbers(std::span<const int32_t> ix, int from) : most(largest(ix)) {
   const Tables& t = tables();
   int i = int(ix.size());
-  while (i > 0 && !(ix[i - 1] | ix[i - 2])) i -= 2;
-  pairs = t.pairs[0] * uint16_t((ix.size() - i) / 2);
+  Lengths low;
+  for (; i > 0 && !(ix[i - 1] | ix[i - 2]); i -= 2) low += t.pairs[0];
   if (i > 0) end = from + i - !ix[i - 1];
   for (; i > 0 && (ix[i - 1] | ix[i - 2]) <= 1; i -= 2) {
     const int first = ix[i - 2], second = ix[i - 1], line = from + i - 2;
-    pairs += t.pairs[16 * first + second];
+    low += t.pairs[16 * first + second];
     ones[line / 8] |= uint8_t((first | second << 1) << line % 8);
   }
   if (i > 0) high = from + i - (ix[i - 1] <= 1);
 
+  Lengths above;
   if (most < 16) {
-    Lengths odd = {};
-    for (; i >= 4; i -= 4) {
-      front += t.pairs[16 * ix[i - 4] + ix[i - 3]];
-      odd += t.pairs[16 * ix[i - 2] + ix[i - 1]];
-    }
-    if (i) front += t.pairs[16 * ix[0] + ix[1]];
-    front += odd;
+    for (; i; i -= 2) above += t.pairs[16 * ix[i - 2] + ix[i - 1]];
   } else {
-    for (; i; i -= 2) front += t.pairs[16 * std::min(ix[i - 2], 15) + std::min(ix[i - 1], 15)];
+    for (; i; i -= 2) above += t.pairs[16 * std::min(ix[i - 2], 15) + std::min(ix[i - 1], 15)];
   }
-  pairs += front;
+  front = above;
+  pairs = above + low;
 }
 
 Coding plan(Bands bands, const Bounds& bounds, bool full) {
@@ -198,7 +197,7 @@ Coding plan(Bands bands, const Bounds& bounds, bool full) {
   std::array<uint8_t, 80> ones = {};
   for (int b = kBands; b > 0 && bounds[b] > high; b--)
     for (size_t i = 0; i < ones.size(); i++) ones[i] |= bands[b - 1]->ones[i];
-  auto bits = [&](int line) { return (ones[line / 8] | ones[line / 8 + 1] << 8) >> line % 8; };
+  auto bits = [&](unsigned line) { return (ones[line / 8] | ones[line / 8 + 1] << 8) >> line % 8; };
   uint32_t fours = 0;
   for (int line = big; line < big + 4 * cd.count1; line += 4) fours += t.fours[bits(line) & 15];
   const int tableA = int(fours >> 16), tableB = int(fours & 0xFFFF);

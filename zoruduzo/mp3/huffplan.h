@@ -6,8 +6,15 @@
 
 namespace zoruduzo::mp3 {
 
-// The bits of some pairs, in each table that may take them.
-typedef uint16_t Lengths __attribute__((vector_size(32)));
+// The bits of some pairs, in each of 16 tables.
+struct Lengths {
+  typedef uint16_t Half __attribute__((vector_size(16)));
+  Half first = {}, second = {};
+
+  Lengths operator+(const Lengths& l) const { return {first + l.first, second + l.second}; }
+  Lengths operator-(const Lengths& l) const { return {first - l.first, second - l.second}; }
+  void operator+=(const Lengths& l) { *this = *this + l; }
+};
 
 // The numbers of a band, from 0 to 8206, as far as plans need them.
 struct BandNumbers {

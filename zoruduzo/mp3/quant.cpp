@@ -161,20 +161,10 @@ int Spectrum::leastGain(const Scalefactors& sf) const {
   return std::min(least, kMostGain);
 }
 
-// Looks near the guess first, in steps that grow until they halve what is left.
 int Spectrum::finest(const Scalefactors& sf, int budget, int guess) {
   budget -= part2Bits(sf).bits;
-  int lo = leastGain(sf), hi = kMostGain, mid = std::clamp(guess, lo, hi);
-  for (int step = 0; lo < hi; step = 2 * step + 1) {
-    if (planAt(mid, sf, false).bits3 > budget) {
-      lo = mid + 1;
-      mid = std::min(lo + step, (lo + hi) / 2);
-    } else {
-      hi = mid;
-      mid = std::max(hi - 1 - step, (lo + hi) / 2);
-    }
-  }
-  return lo;
+  return smallest(leastGain(sf), kMostGain, guess,
+                  [&](int gg) { return planAt(gg, sf, false).bits3 <= budget; });
 }
 
 void Spectrum::settle(GranuleResult& g, int gg, const Scalefactors& sf) {

@@ -6,6 +6,23 @@
 
 namespace zoruduzo::mp3 {
 
+// The smallest number from `lo` on that passes, or `hi`: all behind it pass too. Tries numbers near
+// the guess first, in steps that grow until they halve what is left.
+template <typename Test>
+int smallest(int lo, int hi, int guess, Test passes) {
+  int mid = std::clamp(guess, lo, std::max(lo, hi - 1));
+  for (int step = 0; lo < hi; step = 2 * step + 1) {
+    if (passes(mid)) {
+      hi = mid;
+      mid = std::max(hi - 1 - step, (lo + hi) / 2);
+    } else {
+      lo = mid + 1;
+      mid = std::min(lo + step, (lo + hi) / 2);
+    }
+  }
+  return lo;
+}
+
 // A granule of one channel, as it is written.
 struct GranuleResult {
   std::array<int32_t, 576 + 2> ix = {};  // the rounded lines; those behind 576 are nothing
