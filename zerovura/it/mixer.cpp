@@ -1,12 +1,13 @@
-// Each frame of a voice is a weighted sum of eight values around its place in the sample. The
+// Each value of a voice is a weighted sum of eight around its place in the sample. The
 // weights are a windowed sinc, from a table of 4096 places between two values.
 //
 // At the ends of a loop these eight have to be what is heard there: the loop's other end, or
-// the same values backward. So frames are made in runs. Where all values lie inside the loop
+// the same values backward. So they are read in runs. Where all values lie inside the loop
 // they come right out of the sample; near its ends they come from a window, which is filled
 // as the loop goes. Samples are never changed, and all players of a module share them.
 //
-// Volumes glide to where they should be by a 64th of the way in each frame. A voice whose
+// A tick's values are read first, then filtered, and then added to the frames, while the
+// volumes glide to where they should be by a 64th of the way in each frame. A voice whose
 // sample ends leaves its last value behind, which dies away slowly.
 
 #include "zerovura/it/mixer.h"
@@ -24,6 +25,8 @@ namespace {
 
 constexpr int kTaps = 8, kBefore = 3;  // of the taps, how many lie before the place
 constexpr float kDecay = 1 - 1.f / 4096;
+constexpr float kGlide = 63 / 64.f;     // of the way that a volume has to go, after a frame
+constexpr size_t kLongestGlide = 2048;  // frames, after which it is there
 constexpr float kSilence = 1e-15f;  // smaller numbers count as 0, since they are slow
 constexpr int64_t kOne = int64_t(1) << 32;
 
@@ -57,75 +60,65 @@ const Kernel* sincKernel() {
   return table->data();
 }
 
-// The sum for a place whose first tap is `x`.
-inline float interpolate(const int16_t* x, const Kernel& kernel) {
-  Ints pairs;
-  std::memcpy(&pairs, x, sizeof pairs);
-  const Floats even = __builtin_convertvector(pairs << 16 >> 16, Floats);
-  const Floats odd = __builtin_convertvector(pairs >> 16, Floats);
-  const Floats sum = even * kernel[0] + odd * kernel[1];
-  return (sum[0] + sum[2]) + (sum[1] + sum[3]);
-}
-
-// A voice on its way through a tick.
-struct Run {
-  int64_t pos, frac;
-  int64_t step;                 // 2^32 for 1
-  std::array<float, 2> volume;  // of the frame
-  std::array<float, 2> target;
-  std::array<std::array<float, 2>, 2> old;  // of the filters
-  float fa, fb, fc;
-  std::array<float, 2> last = {};  // what the last frame added
-};
-
-// Where a run takes its values from: the one at `pos` is x[pos - origin].
-struct Source {
-  std::array<const int16_t*, 2> x;
-  int64_t origin;
-  int64_t begin, end;  // the places that it serves
-};
-
-// Adds frames as long as the source serves, up to the end of `out`, and gives how many.
-template <bool Stereo, bool Filtered, bool Gliding>
-size_t frames(Run& state, const Source& source, std::span<float> out) {
-  constexpr int kSides = Stereo ? 2 : 1;
-  const Kernel* kernels = sincKernel();
-  Run r = state;
-  const int64_t begin = source.begin;
-  const uint64_t served = source.end - begin;
-  float *to = out.data(), *end = to + out.size();
-  for (; to != end && uint64_t(r.pos - begin) < served; to += 2) {
-    const Kernel& kernel = kernels[r.frac >> 20];
-    float value[2];
-    for (int side = 0; side < kSides; side++) {
-      value[side] = interpolate(source.x[side] + (r.pos - source.origin - kBefore), kernel);
-      if (!Filtered) continue;
-      auto& old = r.old[side];
-      const float sum = r.fa * value[side] + r.fb * old[0] + r.fc * old[1];
-      old[1] = old[0];
-      old[0] = value[side] = std::clamp(sum, -2.f, 2.f);
-    }
-    for (int side = 0; side < 2; side++) {
-      r.last[side] = r.volume[side] * value[side % kSides];
-      to[side] += r.last[side];
-      if (Gliding) r.volume[side] += (r.target[side] - r.volume[side]) / 64;
-    }
-    const int64_t next = r.frac + r.step;
-    r.pos += next >> 32;
-    r.frac = next & (kOne - 1);
+// Fills `to` with values from `place` on, each `step` further: 2^32 are 1. All their taps have
+// to be in `x`.
+void interpolate(std::span<float> to, const int16_t* x, int64_t place, int64_t step) {
+  auto next = [&, kernels = sincKernel()] {
+    const Kernel& kernel = kernels[uint32_t(place) >> 20];
+    Ints pairs;
+    std::memcpy(&pairs, x + (place >> 32) - kBefore, sizeof pairs);
+    place += step;
+    const Floats even = __builtin_convertvector(pairs << 16 >> 16, Floats);
+    const Floats odd = __builtin_convertvector(pairs >> 16, Floats);
+    return even * kernel[0] + odd * kernel[1];
+  };
+  size_t i = 0;
+  for (; i + 4 <= to.size(); i += 4) {  // four sums at once
+    const Floats a = next(), b = next(), c = next(), d = next();
+    const Floats ab =
+        __builtin_shufflevector(a, b, 0, 4, 1, 5) + __builtin_shufflevector(a, b, 2, 6, 3, 7);
+    const Floats cd =
+        __builtin_shufflevector(c, d, 0, 4, 1, 5) + __builtin_shufflevector(c, d, 2, 6, 3, 7);
+    const Floats sums =
+        __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+    std::memcpy(&to[i], &sums, sizeof sums);
   }
-  state = r;
-  return to - out.data();
+  for (; i < to.size(); i++) {
+    const Floats a = next();
+    to[i] = (a[0] + a[2]) + (a[1] + a[3]);
+  }
 }
 
-template <bool... Known, class... Rest>
-size_t choose(Run& run, const Source& source, std::span<float> out, bool first, Rest... rest) {
-  if constexpr (sizeof...(rest) == 0) {
-    return first ? frames<Known..., true>(run, source, out)
-                 : frames<Known..., false>(run, source, out);
-  } else {
-    return first ? choose<Known..., true>(run, source, out, rest...)
-                 : choose<Known..., false>(run, source, out, rest...);
+// `old` are the last two values that came out of it.
+void filter(std::span<float> values, const HqVoice& hq, std::array<float, 2>& old) {
+  for (float& value : old)
+    if (std::abs(value) < kSilence) value = 0;
+  for (float& value : values) {
+    value = std::clamp(hq.fa * value + hq.fb * old[0] + hq.fc * old[1], -2.f, 2.f);
+    old = {value, old[0]};
+  }
+}
+
+// Adds a voice to stereo frames, whose number is a multiple of four.
+void add(std::span<float> frames, const float* left, const float* right,
+         std::array<float, 2> volume, std::array<float, 2> target) {
+  const Floats to = {target[0], target[1], target[0], target[1]};
+  Floats way = Floats{volume[0], volume[1], volume[0], volume[1]} - to;
+  way *= Floats{1, 1, kGlide, kGlide};
+  auto two = [&](float* at, Floats values) {
+    Floats out;
+    std::memcpy(&out, at, sizeof out);
+    out += values * (to + way);
+    std::memcpy(at, &out, sizeof out);
+    way *= kGlide * kGlide;
+  };
+  for (size_t i = 0; i < frames.size() / 2; i += 4) {
+    if (i == kLongestGlide) way = Floats{};
+    Floats l, r;
+    std::memcpy(&l, left + i, sizeof l);
+    std::memcpy(&r, right + i, sizeof r);
+    two(&frames[2 * i], __builtin_shufflevector(l, r, 0, 4, 1, 5));
+    two(&frames[2 * i + 4], __builtin_shufflevector(l, r, 2, 6, 3, 7));
   }
 }
 
@@ -200,15 +193,12 @@ HqDriver::HqDriver(const Module& module, int64_t rate)
 }
 
 std::span<const float> HqDriver::mixSamples(Player& player) {
-  buf_.resize(2 * player.tickFrames());
-  for (int side = 0; side < 2; side++) {
-    float& click = click_[side];
-    if (std::abs(click) < kSilence) click = 0;
-    for (size_t i = side; i < buf_.size(); i += 2) {
-      buf_[i] = click;
-      click *= kDecay;
-    }
-  }
+  frames_ = player.tickFrames();
+  // Voices are added four frames at a time.
+  for (auto& values : values_) values.resize((frames_ + 3) & ~3);
+  buf_.assign(2 * values_[0].size(), 0);
+  for (int side = 0; side < 2; side++)
+    if (std::abs(click_[side]) > kSilence) click_[side] = dieAway(side, 0, click_[side]);
   for (SlaveChn& v : player.sc) {
     if (!v.is(SlaveChn::On) || !prepare(player, v)) continue;
     const HqVoice& hq = v.hq;
@@ -224,7 +214,7 @@ std::span<const float> HqDriver::mixSamples(Player& player) {
   }
   if (mixGain_ != 1)
     for (float& value : buf_) value *= mixGain_;
-  return buf_;
+  return std::span(buf_).first(2 * frames_);
 }
 
 // Takes over what the player has changed. Gives whether the voice moves.
@@ -285,84 +275,101 @@ void HqDriver::setVolumes(SlaveChn& v) {
 }
 
 void HqDriver::play(SlaveChn& v) {
+  if (v.loopEnd <= v.loopBegin) return;
   HqVoice& hq = v.hq;
-  const Sample& s = *v.smpPtr;
-  const int64_t begin = v.loopBegin, length = int64_t(v.loopEnd) - begin;
-  if (length <= 0) return;
-  const bool stereo = s.flags & Sample::Stereo, filtered = hq.fb > 0 || hq.fc > 0;
-  const Heard sides[] = {{v, s.data[0]}, {v, s.data[stereo]}};
+  const bool stereo = v.smpPtr->flags & Sample::Stereo;
+  const size_t made = read(v);
+  for (int side = 0; side <= stereo; side++) {
+    const std::span<float> values = values_[side];
+    if (hq.fb > 0 || hq.fc > 0) filter(values.first(made), hq, hq.old[side]);
+    std::ranges::fill(values.subspan(made), 0.f);
+  }
 
-  Run run{
-      .volume = hq.curr, .target = hq.target, .old = hq.old, .fa = hq.fa, .fb = hq.fb, .fc = hq.fc};
+  std::array<float, 2> volume = hq.curr, target = hq.target;
   const bool surround = v.finalPan == SlaveChn::Surround;
   if (surround) {  // the right side is the left one upside down
-    run.volume[1] = -run.volume[0];
-    run.target[1] = -run.target[0];
+    volume[1] = -volume[0];
+    target[1] = -target[0];
   }
   for (int side = 0; side < 2; side++)
-    if (std::abs(run.target[side] - run.volume[side]) < 1e-7f) run.volume[side] = run.target[side];
-  for (auto& old : run.old)
-    for (float& value : old)
-      if (std::abs(value) < kSilence) value = 0;
-  const bool gliding = run.volume != run.target;
+    if (std::abs(target[side] - volume[side]) < 1e-7f) volume[side] = target[side];
+  add(buf_, values_[0].data(), values_[stereo].data(), volume, target);
 
-  std::span<float> out = buf_;
-  while (!out.empty()) {
+  auto after = [&](int side, size_t frames) {
+    const float way = frames < kLongestGlide ? std::pow(kGlide, float(frames)) : 0;
+    return target[side] + (volume[side] - target[side]) * way;
+  };
+  if (v.loopMode == SlaveChn::NoLoop && v.samplingPosition >= v.loopEnd) {
+    end(v);
+    for (int side = 0; side < 2; side++)
+      click_[side] +=
+          dieAway(side, made, after(side, made - 1) * values_[side && stereo][made - 1]);
+  }
+  hq.curr[0] = after(0, frames_);
+  if (!surround) hq.curr[1] = after(1, frames_);
+}
+
+// Adds a value to the rest of the tick, and gives what is left of it then.
+float HqDriver::dieAway(int side, size_t frame, float value) {
+  for (; frame < frames_; frame++) {
+    buf_[2 * frame + side] += value;
+    value *= kDecay;
+  }
+  return value;
+}
+
+// Makes the values of the tick, up to the sample's end, and gives how many.
+size_t HqDriver::read(SlaveChn& v) {
+  HqVoice& hq = v.hq;
+  const Sample& s = *v.smpPtr;
+  const bool stereo = s.flags & Sample::Stereo;
+  const Heard sides[] = {{v, s.data[0]}, {v, s.data[stereo]}};
+  const int64_t size = std::min(std::ssize(s.data[0]), std::ssize(s.data[stereo]));
+  const int64_t begin = v.loopBegin, end = v.loopEnd;
+  size_t made = 0;
+  do {
     if (v.backward() && v.samplingPosition == begin) {
       v.loopDirection = false;
       hq.frac = -hq.frac;
     }
-    run.pos = v.samplingPosition;
-    run.frac = hq.frac;
-    run.step = v.backward() ? -hq.step : hq.step;
-
-    // Up to where it would leave the loop.
-    const int64_t way = v.backward() ? (run.pos - begin) * kOne + run.frac - kOne
-                                     : (v.loopEnd - run.pos) * kOne - run.frac - 1;
-    const int64_t n = std::clamp<int64_t>(way < 0 ? 1 : way / hq.step + 1, 1, out.size() / 2);
-    std::span<float> chunk = out.first(2 * n);
-    out = out.subspan(2 * n);
+    const bool back = v.backward();
+    const int64_t pos = v.samplingPosition, place = pos * kOne + hq.frac;
 
     // The places whose taps are all in the sample as they are.
-    const int64_t size = std::min(std::ssize(s.data[0]), std::ssize(s.data[stereo]));
     const bool whole = !sides[0].continued();
-    const int64_t first = (!whole && hq.hasLooped ? begin : 0) + kBefore;
-    const int64_t last = (whole ? size : std::min<int64_t>(v.loopEnd, size)) - kTaps + kBefore + 1;
-    while (!chunk.empty()) {
-      Source source{{s.data[0].data(), s.data[stereo].data()}, 0, first, last};
-      constexpr int kServed = 4;
-      int16_t window[2][kServed + kTaps - 1];
-      if (run.pos < first || run.pos >= last) {
-        source.begin = v.backward() ? run.pos - kServed + 1 : run.pos;
-        source.end = source.begin + kServed;
-        source.origin = source.begin - kBefore;
-        for (int side = 0; side <= stereo; side++)
-          for (int i = 0; i < std::ssize(window[0]); i++)
-            window[side][i] = sides[side].at(source.origin + i);
-        source.x = {window[0], window[1]};
-      }
-      chunk = chunk.subspan(choose(run, source, chunk, stereo, filtered, gliding));
+    int64_t first = (!whole && hq.hasLooped ? begin : 0) + kBefore;
+    int64_t last = (whole ? size : std::min(end, size)) - kTaps + kBefore + 1;
+    std::array<const int16_t*, 2> x = {s.data[0].data(), s.data[stereo].data()};
+    int64_t origin = 0;
+    constexpr int kServed = 4;
+    int16_t window[2][kServed + kTaps - 1];
+    if (pos < first || pos >= last) {
+      first = back ? pos - kServed + 1 : pos;
+      last = first + kServed;
+      origin = first - kBefore;
+      for (int side = 0; side <= stereo; side++)
+        for (int i = 0; i < std::ssize(window[0]); i++)
+          window[side][i] = sides[side].at(origin + i);
+      x = {window[0], window[1]};
     }
 
-    hq.frac = uint32_t(run.frac);
-    wrap(v, run.pos);
-    if (v.loopMode != SlaveChn::NoLoop || run.pos < v.loopEnd) continue;
-    end(v);
-    for (size_t i = 0; i < out.size(); i++) {
-      out[i] += run.last[i % 2];
-      run.last[i % 2] *= kDecay;
-    }
-    for (int side = 0; side < 2; side++) click_[side] += run.last[side];
-    return;
-  }
-  hq.old = run.old;
-  hq.curr[0] = run.volume[0];
-  if (!surround) hq.curr[1] = run.volume[1];
+    // Up to the last of these places, or to where it leaves the loop.
+    const int64_t way =
+        back ? place - std::max(first, begin + 1) * kOne : std::min(last, end) * kOne - 1 - place;
+    const int64_t n = std::clamp<int64_t>(way / hq.step + 1, 1, int64_t(frames_ - made));
+    const int64_t step = back ? -hq.step : hq.step;
+    for (int side = 0; side <= stereo; side++)
+      interpolate(std::span(values_[side]).subspan(made, n), x[side], place - origin * kOne, step);
+    made += n;
+    hq.frac = uint32_t(place + n * step);
+    wrap(v, (place + n * step) >> 32);
+  } while (made < frames_ && !(v.loopMode == SlaveChn::NoLoop && v.samplingPosition >= end));
+  return made;
 }
 
 // Moves on without sound.
 void HqDriver::skip(SlaveChn& v) {
-  const int64_t way = v.hq.step * int64_t(buf_.size() / 2) * (v.backward() ? -1 : 1);
+  const int64_t way = v.hq.step * int64_t(frames_) * (v.backward() ? -1 : 1);
   const int64_t next = v.hq.frac + way;
   const int64_t pos = v.samplingPosition + (next >> 32);
   v.hq.frac = uint32_t(next);

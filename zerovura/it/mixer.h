@@ -21,12 +21,16 @@ class HqDriver {
   void setFilter(const Player& player, SlaveChn& v);
   void setVolumes(SlaveChn& v);
   void play(SlaveChn& v);
+  size_t read(SlaveChn& v);
+  float dieAway(int side, size_t frame, float value);
   void skip(SlaveChn& v);
 
   const Header& h_;
   const int64_t freqMulVal_;  // makes steps of frequencies
   std::array<float, 128> qualityFactor_;
   float freqParamMul_, freqMul_, mixGain_;
+  size_t frames_ = 0;                         // of the tick
+  std::array<std::vector<float>, 2> values_;  // of a voice, as its sample has them
   std::vector<float> buf_;
   std::array<float, 2> click_{};  // what ended voices left behind, dying away
 };
