@@ -10,29 +10,38 @@ namespace {
 TEST(IT, PlaysATone) {
   const Cell c5{0, 60, 1};
   const struct {
+    const char* what;
     Song song;
     double pitch, left, right;
   } cases[] = {
-      {{.cells = {c5}}, 261.34, -9.1, -9.1},
-      {{.cells = {{0, 72, 1, 32}}}, 522.69, -15.1, -15.1},
-      {{.cells = {{0, 60, 1, 128}}}, 261.34, -3.1, -200},
-      {{.cells = {{0, 60, 1, -1, "S91"}}}, 261.34, -9.1, -9.1},
-      {{.cells = {c5}, .flags = 0}, 261.34, -3.1, -3.1},
-      {{.cells = {c5}, .pans = Bytes(64, 0x80 | 32)}, 0, -200, -200},
+      {"plain", {.cells = {c5}}, 261.34, -9.1, -9.1},
+      {"high and soft", {.cells = {{0, 72, 1, 32}}}, 522.69, -15.1, -15.1},
+      {"on the left", {.cells = {{0, 60, 1, 128}}}, 261.34, -3.1, -200},
+      {"surround", {.cells = {{0, 60, 1, -1, "S91"}}}, 261.34, -9.1, -9.1},
+      {"mono", {.cells = {c5}, .flags = 0}, 261.34, -3.1, -3.1},
+      {"a disabled channel", {.cells = {c5}, .pans = Bytes(64, 0x80 | 32)}, 0, -200, -200},
       // The instrument and the sample together.
-      {{.cells = {c5}, .instruments = {{.globVol = 64}}}, 261.34, -15.1, -15.1},
-      {{.cells = {c5}, .instruments = {{.midiChn = 3}}}, 0, -200, -200},
+      {"a quiet instrument",
+       {.cells = {c5}, .instruments = {{.globVol = 64}}},
+       261.34,
+       -15.1,
+       -15.1},
+      {"a MIDI device", {.cells = {c5}, .instruments = {{.midiChn = 3}}}, 0, -200, -200},
       // Two versions make room for more channels.
-      {{.cells = {c5}, .cwtv = 0x214, .cmwt = 0x202}, 261.34, -12.6, -12.6},
-      {{.cells = {c5, {0, -1, -1, -1, "A06", 7}}, .cwtv = 0x217, .cmwt = 0x200}, 261.34, -14, -14},
+      {"two channels", {.cells = {c5}, .cwtv = 0x214, .cmwt = 0x202}, 261.34, -12.6, -12.6},
+      {"eight channels",
+       {.cells = {c5, {0, -1, -1, -1, "A06", 7}}, .cwtv = 0x217, .cmwt = 0x200},
+       261.34,
+       -14,
+       -14},
       // The same wave there and back. The loop's first value doesn't come twice.
-      {{.cells = {c5}, .samples = {{.flags = 0x51}}}, 132.75, -9.1, -9.1},
+      {"there and back", {.cells = {c5}, .samples = {{.flags = 0x51}}}, 132.75, -9.1, -9.1},
   };
   for (auto& c : cases) {
     const music::Sound sound = music::Play(c.song.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.05) << &c - cases;
-    EXPECT_NEAR(sound.level(0), c.left, 0.1) << &c - cases;
-    EXPECT_NEAR(sound.level(1), c.right, 0.1) << &c - cases;
+    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.05) << c.what;
+    EXPECT_NEAR(sound.level(0), c.left, 0.1) << c.what;
+    EXPECT_NEAR(sound.level(1), c.right, 0.1) << c.what;
   }
 
   // Surround: one side is the other one upside down.
@@ -43,30 +52,39 @@ TEST(IT, PlaysATone) {
 
 TEST(IT, MeasuresItsSongs) {
   const struct {
+    const char* what;
     Song song;
     double length;
   } cases[] = {
-      {{}, 7.68},
-      {{.cells = {{4, -1, -1, -1, "SB0"}, {7, -1, -1, -1, "SB2"}}}, 8.64},
-      {{.cells = {{9, -1, -1, -1, "SE3"}}}, 8.04},
-      {{.cells = {{9, -1, -1, -1, "S63"}}}, 7.74},
-      {{.cells = {{15, -1, -1, -1, "C50"}}, .order = {0, 1, 255, 255}, .patterns = 2}, 9.60},
-      {{.cells = {{15, -1, -1, -1, "B01"}}, .order = {0, 254, 1, 255, 255}, .patterns = 2}, 9.60},
-      {{.cells = {{0, -1, -1, -1, "T96"}}}, 6.40},
-      {{.cells = {{0, -1, -1, -1, "A03"}}}, 3.84},
-      {{.cells = {{0, -1, -1, -1, "A20"}, {1, -1, -1, -1, "T01"}}, .rows = 2}, 1.3758},
-      {{.order = {150, 255, 255}}, 7.68},
+      {"plain", {}, 7.68},
+      {"a loop", {.cells = {{4, -1, -1, -1, "SB0"}, {7, -1, -1, -1, "SB2"}}}, 8.64},
+      {"a delayed row", {.cells = {{9, -1, -1, -1, "SE3"}}}, 8.04},
+      {"a longer row", {.cells = {{9, -1, -1, -1, "S63"}}}, 7.74},
+      {"a break behind the end",
+       {.cells = {{15, -1, -1, -1, "C50"}}, .order = {0, 1, 255, 255}, .patterns = 2},
+       9.60},
+      {"a jump",
+       {.cells = {{15, -1, -1, -1, "B01"}}, .order = {0, 254, 1, 255, 255}, .patterns = 2},
+       9.60},
+      {"tempo 150", {.cells = {{0, -1, -1, -1, "T96"}}}, 6.40},
+      {"speed 3", {.cells = {{0, -1, -1, -1, "A03"}}}, 3.84},
+      {"slower and slower",
+       {.cells = {{0, -1, -1, -1, "A20"}, {1, -1, -1, -1, "T01"}}, .rows = 2},
+       1.3758},
+      {"no such pattern", {.order = {150, 255, 255}}, 7.68},
       // Tempo 150 in a song with instruments, and a command without a sample to its note.
-      {{.cells = {{0, 60, 1, -1, "T96"}}, .instruments = {{.smpNoteTable = {}}}}, 6.40},
+      {"an instrument without a sample",
+       {.cells = {{0, 60, 1, -1, "T96"}}, .instruments = {{.smpNoteTable = {}}}},
+       6.40},
       // More than an hour of rows that last five seconds.
-      {{.cells = {{0, -1, -1, -1, "AFF"}}, .order = Bytes(20)}, -1},
+      {"too long", {.cells = {{0, -1, -1, -1, "AFF"}}, .order = Bytes(20)}, -1},
   };
   for (auto& c : cases) {
     auto music = c.song.open();
     ASSERT_TRUE(music) << music.err().text();
     const music::Song song = (*music)->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, std::max(c.length, -1e-9), 0.005) << &c - cases;
-    EXPECT_EQ(song.Loops, c.length > 0) << &c - cases;
+    EXPECT_NEAR(double(song.Length.count()) / 1e9, std::max(c.length, -1e-9), 0.005) << c.what;
+    EXPECT_EQ(song.Loops, c.length > 0) << c.what;
   }
 }
 
@@ -136,29 +154,30 @@ TEST(IT, RefusesWhatItCannotPlay) {
 
 TEST(IT, ReadsSamples) {
   const struct {
+    const char* what;
     int flags, cvt;
     Bytes sound;
     std::vector<int16_t> left, right = {};
   } cases[] = {
-      {0x01, 1, {0x80, 1}, {-32768, 256}},
-      {0x01, 0, {0x80, 1}, {0, -32512}},
-      {0x03, 1, {1, 0x80, 2, 0}, {-32767, 2}},
-      {0x03, 0, {1, 0x80, 2, 0}, {1, -32766}},
-      {0x05, 1, {1, 2, 3, 4}, {256, 512}, {768, 1024}},
+      {"8 bits", 0x01, 1, {0x80, 1}, {-32768, 256}},
+      {"8 bits without a sign", 0x01, 0, {0x80, 1}, {0, -32512}},
+      {"16 bits", 0x03, 1, {1, 0x80, 2, 0}, {-32767, 2}},
+      {"16 bits without a sign", 0x03, 0, {1, 0x80, 2, 0}, {1, -32766}},
+      {"stereo", 0x05, 1, {1, 2, 3, 4}, {256, 512}, {768, 1024}},
       // Ways to store it that Impulse Tracker doesn't have.
-      {0x01, 3, {1, 2}, {}},
-      {0x01, 5, {1, 2}, {}},
+      {"high byte first", 0x01, 3, {1, 2}, {}},
+      {"differences", 0x01, 5, {1, 2}, {}},
       // Blocks of 9 bits a value: differences, and differences of those.
-      {0x09, 1, {3, 0, 1, 2, 0}, {256, 512}},
-      {0x09, 5, {3, 0, 1, 2, 0}, {256, 768}},
-      {0x0D, 1, {3, 0, 1, 2, 0, 3, 0, 2, 0, 0}, {256, 512}, {512, 512}},
+      {"packed", 0x09, 1, {3, 0, 1, 2, 0}, {256, 512}},
+      {"packed differences", 0x09, 5, {3, 0, 1, 2, 0}, {256, 768}},
+      {"packed in stereo", 0x0D, 1, {3, 0, 1, 2, 0, 3, 0, 2, 0, 0}, {256, 512}, {512, 512}},
   };
   for (auto& c : cases) {
     auto music =
         Song{.samples = {{.flags = c.flags, .cvt = c.cvt, .length = 2}}, .sound = c.sound}.open();
     const auto& s = static_cast<const Module&>(**music).smp[0];
-    EXPECT_EQ(s.data[0], c.left) << &c - cases;
-    EXPECT_EQ(s.data[1], c.right) << &c - cases;
+    EXPECT_EQ(s.data[0], c.left) << c.what;
+    EXPECT_EQ(s.data[1], c.right) << c.what;
   }
 }
 

@@ -218,21 +218,21 @@ class Player {
   void initCommand(HostChn& hc);
   void command(HostChn& hc);
   void initNoCommand(HostChn& hc);
-  void initNoCommand11(HostChn& hc, SlaveChn& sc, uint8_t hcFlags);
+  void initNoCommand11(HostChn& hc, SlaveChn& sc, uint8_t hcFlags);  // the note has a voice
   void noOldEffect(HostChn& hc, uint8_t hcFlags);
-  void initNoCommand3(HostChn& hc, uint8_t hcFlags);
+  void initNoCommand3(HostChn& hc, uint8_t hcFlags);  // the last step of each note
   void initVolumeEffect(HostChn& hc);
   void volumeEffect(HostChn& hc);
   void setVol(HostChn& hc, int volume);
   void setPan(HostChn& hc, uint8_t pan);
   void setChnVol(HostChn& hc, uint8_t volume);
   void setGlobalVolume(int volume);
-  void initD7(HostChn& hc);
+  void initD7(HostChn& hc);  // how D, K and L slide the volume
   void commandD(HostChn& hc, int change);
   void initEF(HostChn& hc, int way);
   void slide(HostChn& hc, SlaveChn& sc, int by);
   uint8_t& portaMemory(HostChn& hc);
-  void initG11(HostChn& hc);
+  void initG11(HostChn& hc);  // where G and L slide the pitch, and how fast
   bool gxxChangeSample(HostChn& hc, SlaveChn& sc, uint8_t smp);
   bool portaTick(HostChn& hc, int speed, bool up);
   void commandG(HostChn& hc);
@@ -240,7 +240,7 @@ class Player {
   void initH(HostChn& hc, bool fine);
   void initVibrato(HostChn& hc);
   void commandH(HostChn& hc);
-  void commandH5(HostChn& hc, int8_t v);
+  void commandH5(HostChn& hc, int8_t v);  // bends the pitch by a value of the wave
   int8_t wave(uint8_t waveform, uint8_t pos);
   void commandI(HostChn& hc);
   void commandJ(HostChn& hc);

@@ -54,87 +54,106 @@ Cell only(int row, std::string cmd, int vol = -1) { return {row, -1, -1, vol, st
 
 TEST(ITPlayer, MovesThePitch) {
   const struct {
+    const char* what;
     std::vector<Cell> cells;
     std::vector<int> want;
     int speed = 4, flags = kLinear;
   } cases[] = {
-      {{with("F04")}, {8363, 8484, 8607, 8732}},
-      {{with("E12")}, {8363, 7836, 7343, 6881}},
-      {{with("E12"), only(1, "E00")}, {8363, 7836, 7343, 7343, 6881}, 3},
-      {{with("FF3")}, {8454, 8454}},
-      {{with("FE3")}, {8385, 8385}},
-      {{with("EF3")}, {8272, 8272}},
-      {{with("EE3")}, {8340, 8340}},
-      {{with("F04")}, {8363, 8441, 8521, 8602}, 4, Header::StereoOutput},
-      {{with("E04")}, {8363, 8285, 8208, 8133}, 4, Header::StereoOutput},
-      {{with("J47")}, {8363, 10536, 12530, 8363, 10536, 12530}, 6},
+      {"up", {with("F04")}, {8363, 8484, 8607, 8732}},
+      {"down", {with("E12")}, {8363, 7836, 7343, 6881}},
+      {"down, and on", {with("E12"), only(1, "E00")}, {8363, 7836, 7343, 7343, 6881}, 3},
+      {"fine up", {with("FF3")}, {8454, 8454}},
+      {"extra fine up", {with("FE3")}, {8385, 8385}},
+      {"fine down", {with("EF3")}, {8272, 8272}},
+      {"extra fine down", {with("EE3")}, {8340, 8340}},
+      {"up by periods", {with("F04")}, {8363, 8441, 8521, 8602}, 4, Header::StereoOutput},
+      {"down by periods", {with("E04")}, {8363, 8285, 8208, 8133}, 4, Header::StereoOutput},
+      {"arpeggio", {with("J47")}, {8363, 10536, 12530, 8363, 10536, 12530}, 6},
       // Toward a note, which also the volume column can do, with speeds of its own.
-      {{with(""), {1, 62, -1, -1, "G10"}},
+      {"up to a note",
+       {with(""), {1, 62, -1, -1, "G10"}},
        {8363, 8363, 8363, 8363, 8363, 8363, 8860, 9386, 9387, 9387},
        5},
-      {{with(""), {1, 62, -1, 193 + 4}},
+      {"up to a note by the volume column",
+       {with(""), {1, 62, -1, 193 + 4}},
        {8363, 8363, 8363, 8363, 8363, 8363, 8860, 9386, 9387, 9387},
        5},
-      {{with(""), {1, 58, -1, -1, "G10"}},
+      {"down to a note",
+       {with(""), {1, 58, -1, -1, "G10"}},
        {8363, 8363, 8363, 8363, 8363, 8363, 7893, 7450, 7450, 7450},
        5},
-      {{with("E10"), {1, 62, -1, -1, "G04"}, only(2, "E00")},
+      {"to a note at its own speed",
+       {with("E10"), {1, 62, -1, -1, "G04"}, only(2, "E00")},
        {8363, 7893, 7893, 8007, 8007, 7557},
        2,
        kGxx},
-      {{with("E10"), {1, 62, -1, -1, "G04"}, only(2, "E00")},
+      {"to a note at the last speed",
+       {with("E10"), {1, 62, -1, -1, "G04"}, only(2, "E00")},
        {8363, 7893, 7893, 8007, 8007, 7892},
        2},
-      {{with("H48")}, {8454, 8515, 8577, 8608}},
-      {{with("U48")}, {8385, 8408, 8415, 8423}},
-      {{with("H48")}, {8363, 8183, 8037, 7950}, 4, kOld},
-      {{with(""), only(1, "", 203 + 8), only(2, "H40")}, {8363, 8363, 8363, 8363, 8454}, 2},
+      {"vibrato", {with("H48")}, {8454, 8515, 8577, 8608}},
+      {"fine vibrato", {with("U48")}, {8385, 8408, 8415, 8423}},
+      {"old vibrato", {with("H48")}, {8363, 8183, 8037, 7950}, 4, kOld},
+      {"vibrato by the volume column",
+       {with(""), only(1, "", 203 + 8), only(2, "H40")},
+       {8363, 8363, 8363, 8363, 8454},
+       2},
       // One after the other in the volume column: down and up.
-      {{with(""), only(1, "", 105 + 1)}, {8363, 8363, 8363, 8243}, 2},
-      {{with(""), only(1, "", 115 + 1)}, {8363, 8363, 8363, 8484}, 2},
+      {"down by the volume column", {with(""), only(1, "", 105 + 1)}, {8363, 8363, 8363, 8243}, 2},
+      {"up by the volume column", {with(""), only(1, "", 115 + 1)}, {8363, 8363, 8363, 8484}, 2},
       // Sliding out of all bounds ends the note where it is.
-      {{with("F80"), only(1, "F00"), only(2, "F00"), only(3, "F00")},
+      {"out of bounds",
+       {with("F80"), only(1, "F00"), only(2, "F00"), only(3, "F00")},
        {8363, 11931, 11931, 20809, 20809, 81329, 81329, 81329},
        2,
        1},
   };
   for (auto& c : cases) {
     const Song song{.cells = c.cells, .flags = c.flags, .speed = c.speed};
-    EXPECT_EQ(after(song, c.want.size(), &SlaveChn::frequency), c.want) << &c - cases;
+    EXPECT_EQ(after(song, c.want.size(), &SlaveChn::frequency), c.want) << c.what;
   }
 }
 
 TEST(ITPlayer, MovesTheVolume) {
   const Cell half{0, 60, 1, 32};
   const struct {
+    const char* what;
     std::vector<Cell> cells;
     std::vector<int> want;
     int flags = kLinear;
   } cases[] = {
-      {{with("D04")}, {64, 60, 56}},
-      {{with("D0F")}, {49, 34, 19}},
-      {{half, only(1, "DF0")}, {32, 32, 32, 47, 62, 64}},
-      {{half, only(1, "DFF")}, {32, 32, 32, 47, 47, 47}},
-      {{half, only(1, "D12")}, {32, 32, 32, 32, 32, 32}},
-      {{half, only(1, "DF2"), only(2, "D3F")}, {32, 32, 32, 30, 30, 30, 33, 33, 33}},
-      {{half, only(1, "D0E"), only(2, "D00")}, {32, 32, 32, 32, 18, 4, 4, 0, 0}},
-      {{half, only(1, "", 65 + 3), only(2, "", 75 + 1)}, {32, 32, 32, 35, 35, 35, 34, 34, 34}},
-      {{half, only(1, "", 85 + 3), only(2, "", 95)}, {32, 32, 32, 32, 35, 38, 38, 35, 32}},
-      {{half, only(1, "K04"), only(2, "L40")}, {32, 32, 32, 32, 28, 24, 24, 28, 32}},
-      {{half, only(1, "R48")}, {32, 32, 32, 38, 43, 47}},
-      {{half, only(1, "R48")}, {32, 32, 32, 32, 38, 43}, kOld},
+      {"down", {with("D04")}, {64, 60, 56}},
+      {"down by 15", {with("D0F")}, {49, 34, 19}},
+      {"up by 15", {half, only(1, "DF0")}, {32, 32, 32, 47, 62, 64}},
+      {"up by 15, once", {half, only(1, "DFF")}, {32, 32, 32, 47, 47, 47}},
+      {"neither", {half, only(1, "D12")}, {32, 32, 32, 32, 32, 32}},
+      {"fine down and up",
+       {half, only(1, "DF2"), only(2, "D3F")},
+       {32, 32, 32, 30, 30, 30, 33, 33, 33}},
+      {"down to 0", {half, only(1, "D0E"), only(2, "D00")}, {32, 32, 32, 32, 18, 4, 4, 0, 0}},
+      {"fine, by the volume column",
+       {half, only(1, "", 65 + 3), only(2, "", 75 + 1)},
+       {32, 32, 32, 35, 35, 35, 34, 34, 34}},
+      {"by the volume column",
+       {half, only(1, "", 85 + 3), only(2, "", 95)},
+       {32, 32, 32, 32, 35, 38, 38, 35, 32}},
+      {"with vibrato and portamento",
+       {half, only(1, "K04"), only(2, "L40")},
+       {32, 32, 32, 32, 28, 24, 24, 28, 32}},
+      {"tremolo", {half, only(1, "R48")}, {32, 32, 32, 38, 43, 47}},
+      {"old tremolo", {half, only(1, "R48")}, {32, 32, 32, 32, 38, 43}, kOld},
       // On for two ticks, off for one.
-      {{with("I21"), only(1, "I00")}, {64, 64, 0, 64, 64, 0}},
-      {{with("I10"), only(1, "I00")}, {64, 64, 0, 64, 64, 0}, kOld},
+      {"tremor", {with("I21"), only(1, "I00")}, {64, 64, 0, 64, 64, 0}},
+      {"old tremor", {with("I10"), only(1, "I00")}, {64, 64, 0, 64, 64, 0}, kOld},
       // A count of its own tells when a note starts again, here each second tick.
-      {{with("Q12"), only(1, "Q00")}, {64, 64, 63, 63, 62, 62}},
-      {{half, only(1, "QA1")}, {32, 32, 32, 34, 36, 38}},
-      {{half, only(1, "Q61")}, {32, 32, 32, 21, 14, 9}},
-      {{half, only(1, "QE1")}, {32, 32, 32, 48, 64, 64}},
+      {"again, and softer", {with("Q12"), only(1, "Q00")}, {64, 64, 63, 63, 62, 62}},
+      {"again, and louder", {half, only(1, "QA1")}, {32, 32, 32, 34, 36, 38}},
+      {"again, at two thirds", {half, only(1, "Q61")}, {32, 32, 32, 21, 14, 9}},
+      {"again, at three halves", {half, only(1, "QE1")}, {32, 32, 32, 48, 64, 64}},
   };
   for (auto& c : cases) {
     const Song song{.cells = c.cells, .flags = c.flags, .speed = 3};
-    EXPECT_EQ(after(song, c.want.size(), &SlaveChn::vol), c.want) << &c - cases;
+    EXPECT_EQ(after(song, c.want.size(), &SlaveChn::vol), c.want) << c.what;
   }
 }
 
@@ -170,20 +189,25 @@ TEST(ITPlayer, MovesThePan) {
 }
 
 TEST(ITPlayer, BeginsAndEndsNotesOnTime) {
-  // How many voices play after each tick.
-  const std::pair<std::vector<Cell>, std::vector<int>> cases[] = {
-      {{with("SC0")}, {1, 0, 0}},
-      {{with("SC2")}, {1, 1, 0}},
-      {{with("SD0")}, {0, 1, 1}},
-      {{with("SD2")}, {0, 0, 1}},
-      {{with("SD3"), {1}}, {0, 0, 0, 0}},
-      {{with(""), {1, kCut}}, {1, 1, 1, 0}},
-      {{with(""), {1, kOff}}, {1, 1, 1, 1}},
+  const struct {
+    const char* what;
+    std::vector<Cell> cells;
+    std::vector<int> voices;  // that play after each tick
+  } cases[] = {
+      {"cut at once", {with("SC0")}, {1, 0, 0}},
+      {"cut", {with("SC2")}, {1, 1, 0}},
+      {"late", {with("SD0")}, {0, 1, 1}},
+      {"later", {with("SD2")}, {0, 0, 1}},
+      {"too late", {with("SD3"), {1}}, {0, 0, 0, 0}},
+      {"a note that cuts", {with(""), {1, kCut}}, {1, 1, 1, 0}},
+      {"a note that releases", {with(""), {1, kOff}}, {1, 1, 1, 1}},
       // Nothing plays that could end.
-      {{{0, kOff, 1}, {1, kCut, 1}, {2, kFade}}, {0, 0, 0, 0, 0, 0, 0, 0}},
-      {{{0, 60, 2}, {1, 60, 0}, {2, 60, 101, -1, "G01"}}, {0, 0, 0, 0, 0, 0, 0, 0}},
+      {"ends without a note", {{0, kOff, 1}, {1, kCut, 1}, {2, kFade}}, {0, 0, 0, 0, 0, 0, 0, 0}},
+      {"no such sample",
+       {{0, 60, 2}, {1, 60, 0}, {2, 60, 101, -1, "G01"}},
+       {0, 0, 0, 0, 0, 0, 0, 0}},
   };
-  for (auto& [cells, want] : cases)
+  for (auto& [what, cells, want] : cases)
     for (bool instruments : {false, true}) {
       Song song{.cells = cells, .speed = 3};
       if (instruments) song.instruments = {{}};
@@ -193,7 +217,7 @@ TEST(ITPlayer, BeginsAndEndsNotesOnTime) {
         p.tick();
         voices.push_back(p.voices());
       }
-      EXPECT_EQ(voices, want) << &cells - &cases[0].first << instruments;
+      EXPECT_EQ(voices, want) << what << (instruments ? " with instruments" : "");
     }
 }
 
@@ -244,45 +268,58 @@ TEST(ITPlayer, FollowsEnvelopes) {
 TEST(ITPlayer, LetsNotesSoundOn) {
   // Four notes in four rows; which voices are left, and how they end.
   const struct {
+    const char* what;
     Instrument ins;
     std::array<int, 4> notes;
     int voices;
     uint16_t flag;  // of the first note's voice
   } cases[] = {
-      {{.nna = 0}, {60, 60, 62, 60}, 1, 0},
-      {{.nna = 1}, {60, 60, 62, 60}, 4, 0},
-      {{.nna = 2}, {60, 60, 62, 60}, 4, SlaveChn::NoteOff | SlaveChn::Fading},
-      {{.nna = 3}, {60, 60, 62, 60}, 4, SlaveChn::Fading},
+      {"cut", {.nna = 0}, {60, 60, 62, 60}, 1, 0},
+      {"continue", {.nna = 1}, {60, 60, 62, 60}, 4, 0},
+      {"off", {.nna = 2}, {60, 60, 62, 60}, 4, SlaveChn::NoteOff | SlaveChn::Fading},
+      {"fade", {.nna = 3}, {60, 60, 62, 60}, 4, SlaveChn::Fading},
       // Notes of the same pitch end each other, or all notes of the instrument.
-      {{.nna = 1, .dct = 1, .dca = 0}, {60, 60, 62, 60}, 2, 0},
-      {{.nna = 1, .dct = 1, .dca = 2}, {60, 60, 62, 60}, 4, SlaveChn::Fading},
-      {{.nna = 1, .dct = 1, .dca = 2}, {60, 61, 62, 63}, 4, 0},
-      {{.nna = 1, .dct = 3, .dca = 1}, {60, 61, 62, 63}, 4, SlaveChn::NoteOff | SlaveChn::Fading},
-      {{.nna = 1, .dct = 2, .dca = 0}, {60, 61, 62, 63}, 1, 0},
+      {"the same note ends", {.nna = 1, .dct = 1, .dca = 0}, {60, 60, 62, 60}, 2, 0},
+      {"the same note fades",
+       {.nna = 1, .dct = 1, .dca = 2},
+       {60, 60, 62, 60},
+       4,
+       SlaveChn::Fading},
+      {"other notes sound on", {.nna = 1, .dct = 1, .dca = 2}, {60, 61, 62, 63}, 4, 0},
+      {"the same instrument is released",
+       {.nna = 1, .dct = 3, .dca = 1},
+       {60, 61, 62, 63},
+       4,
+       SlaveChn::NoteOff | SlaveChn::Fading},
+      {"the same sample ends", {.nna = 1, .dct = 2, .dca = 0}, {60, 61, 62, 63}, 1, 0},
   };
   for (auto& c : cases) {
     Song song{.instruments = {c.ins}, .speed = 2};
     for (int row = 0; row < 4; row++) song.cells.push_back({row, c.notes[row], 1});
     Playing p(song);
     p.tick(8);
-    EXPECT_EQ(p.voices(), c.voices) << &c - cases;
+    EXPECT_EQ(p.voices(), c.voices) << c.what;
     const uint16_t ends = SlaveChn::NoteOff | SlaveChn::Fading;
     if (c.voices == 4) {
-      EXPECT_EQ(p.player.sc[0].flags & ends, c.flag) << &c - cases;
+      EXPECT_EQ(p.player.sc[0].flags & ends, c.flag) << c.what;
     }
   }
 
   // What is silent never sounds on; and S7x ends what does, or decides for the next one.
-  const std::pair<std::vector<Cell>, int> rows[] = {
-      {{{0, 60, 1, 0}, {1, 60, 1}}, 1},
-      {{{0, 60, 1}, {1, 60, 1}, only(2, "S70")}, 1},
-      {{{0, 60, 1, -1, "S73"}, {1, 60, 1}}, 1},
-      {{{0, 60, 1, -1, "S74"}, {1, 60, 1}}, 2},
+  const struct {
+    const char* what;
+    std::vector<Cell> cells;
+    int voices;
+  } rows[] = {
+      {"silent", {{0, 60, 1, 0}, {1, 60, 1}}, 1},
+      {"cut", {{0, 60, 1}, {1, 60, 1}, only(2, "S70")}, 1},
+      {"the last note is to end", {{0, 60, 1, -1, "S73"}, {1, 60, 1}}, 1},
+      {"the last note is to continue", {{0, 60, 1, -1, "S74"}, {1, 60, 1}}, 2},
   };
-  for (auto& [cells, voices] : rows) {
+  for (auto& [what, cells, voices] : rows) {
     Playing p({.cells = cells, .instruments = {{.nna = 1}}, .speed = 2});
     p.tick(6);
-    EXPECT_EQ(p.voices(), voices) << &cells - &rows[0].first;
+    EXPECT_EQ(p.voices(), voices) << what;
   }
 }
 
