@@ -13,7 +13,6 @@
   each(caf)           \
   each(voc)           \
   each(flac)          \
-  each(alac)          \
   each(wavpack)       \
   each(mp3)           \
   each(aac)           \

@@ -9,7 +9,6 @@
 #include "zoruduzo/aac/sbr/payload_test.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/aac/tools.h"
-#include "zoruduzo/alac/alac.h"
 #include "zoruduzo/testdata/readers_test.h"
 
 namespace zoruduzo::aac {
@@ -19,13 +18,8 @@ using testdata::File;
 using Data = testdata::Bytes;
 using Writer = base::HighBitWriter;
 
-void start() {
-  alac::init();
-  init();
-}
-
 TEST(AAC, ReadsWhatOthersWrite) {
-  start();
+  init();
   for (auto [format, name] : {std::pair{"m4a", "stereo.m4a"}, {"aac", "surround.aac"}}) {
     testdata::CheckSamples(format, name, 1e-5);
     testdata::CheckReading(format, name);
@@ -37,7 +31,7 @@ TEST(AAC, ReadsWhatOthersWrite) {
 }
 
 TEST(AAC, TellsWhatItReads) {
-  start();
+  init();
   const struct {
     const char *format, *name;
     int64_t rate, channels, frames;
@@ -56,7 +50,7 @@ TEST(AAC, TellsWhatItReads) {
 
 // The file says what of it plays. It may say nonsense.
 TEST(AAC, PlaysWhatTheEditSays) {
-  start();
+  init();
   const Data file = File("stereo.m4a");
   const auto whole = format::ReadAll(**testdata::Open("m4a", file), 1 << 20);
   const auto edit = std::ranges::search(file, std::string_view("elst")).begin() - file.begin();
@@ -426,7 +420,7 @@ TEST(AAC, SingleSideSpeakerIsTheLowChannel) {
 
 // HE-AAC v2: a unit like those above, with payloads.
 TEST(AAC, SurvivesDamagedHighEfficiency) {
-  start();
+  init();
   sbr::PayloadWriter payloads({.hdr = {.startFreq = 5, .stopFreq = 9},
                                .sines = 0.1,
                                .iidMode = 4,

@@ -60,8 +60,7 @@ class AACStream : public Stream {
 Err AACStream::open(const AscInfo& config) {
   if (track_.packets.empty()) return errNoFrames;
   if (config.sbr) dec_.expectHE();
-  if (Err err = mp4::ReadPacket(*source_, track_.packets[0], unit_))
-    return wrap("reading the AAC file", err);
+  if (Err err = mp4::ReadPacket(*source_, track_.packets[0], unit_)) return err;
   const Result<int> channels = dec_.Decode(unit_, buf_);
   if (!channels) return channels.err();
   ch_ = *channels;
@@ -93,8 +92,7 @@ Err AACStream::decode(int64_t unit) {
   if (unit < next_) restart(unit);
   while (next_ <= unit) {
     buf_.clear();
-    if (Err err = mp4::ReadPacket(*source_, track_.packets[next_], unit_))
-      return wrap("reading the AAC file", err);
+    if (Err err = mp4::ReadPacket(*source_, track_.packets[next_], unit_)) return err;
     const Result<int> channels = dec_.Decode(unit_, buf_);
     if (!channels) {
       buf_.clear();

@@ -109,12 +109,6 @@ class ALACStream : public Stream {
   std::vector<uint8_t> packet_;
 };
 
-Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
-  auto track = mp4::audioTrack(*source);
-  if (!track) return track.err();
-  return Open(std::move(source), std::move(*track));
-}
-
 }  // namespace
 
 Result<std::unique_ptr<Stream>> Open(std::shared_ptr<ByteSource> source, mp4::Track track) {
@@ -124,15 +118,6 @@ Result<std::unique_ptr<Stream>> Open(std::shared_ptr<ByteSource> source, mp4::Tr
   if (!config) return config.err();
   if (track.packets.empty()) return Err("the ALAC track has no packets");
   return std::unique_ptr<Stream>(new ALACStream(std::move(source), std::move(track), *config));
-}
-
-void init() {
-  Register({.Name = "m4a",
-            .Description = "ALAC (MP4)",
-            .Extensions = {".m4a", ".mp4", ".mov"},
-            .MIME = "audio/mp4",
-            .Magic = {"????ftyp"},
-            .Decode = Decode});
 }
 
 }  // namespace zoruduzo::alac

@@ -1,5 +1,5 @@
-// Apple Lossless in MP4 files: opened and played; `.m4a` files with other sound are the AAC
-// reader's.
+// Apple Lossless in MP4 files. The AAC reader opens these files, and hands over the tracks that are
+// coded so.
 #pragma once
 
 #include <memory>
@@ -8,8 +8,6 @@
 #include "zoruduzo/internal/mp4/mp4.h"
 
 namespace zoruduzo::alac {
-
-void init();  // registers the format
 
 // The track is one of the source's.
 base::Result<std::unique_ptr<format::Stream>> Open(std::shared_ptr<format::ByteSource> source,

@@ -11,7 +11,10 @@ namespace {
 using namespace testdata;
 
 TEST(ALAC, ReadsWhatOthersWrite) {
-  init();
+  Register({.Name = "m4a", .Decode = [](auto source) -> Result<std::unique_ptr<Stream>> {
+              auto track = mp4::audioTrack(*source);
+              return track ? Open(source, std::move(*track)) : track.err();
+            }});
   for (auto name : {"s16.m4a", "s24.m4a", "surround.m4a"}) {
     CheckSamples("m4a", name);
     CheckReading("m4a", name);

@@ -88,14 +88,20 @@ std::optional<Bytes> find(Bytes row, std::string_view type, std::string_view inn
   return outer ? find(*outer, inner) : std::nullopt;
 }
 
+// Fills `bytes` from a place in the file.
+Err readAt(ByteSource& source, int64_t at, std::span<uint8_t> bytes) {
+  if (Err err = source.Seek(at, Whence::start).err) return err;
+  if (Err err = format::ReadFull(source, bytes).err) return base::wrap("reading the AAC file", err);
+  return {};
+}
+
 Result<std::vector<uint8_t>> readMovie(ByteSource& source) {
   const Result<int64_t> size = format::Size(source);
   if (!size) return size.err();
   for (int64_t at = 0; *size - at >= 8;) {
-    if (Err err = source.Seek(at, Whence::start).err) return err;
     uint8_t start[16];
     const Bytes got(start, size_t(std::min<int64_t>(*size - at, 16)));
-    if (Err err = format::ReadFull(source, std::span(start, got.size())).err) return err;
+    if (Err err = readAt(source, at, std::span(start, got.size()))) return err;
     const Result<Box> box = parse(got, uint64_t(*size - at));
     if (!box) {
       if (at == 0) return box.err();
@@ -104,8 +110,7 @@ Result<std::vector<uint8_t>> readMovie(ByteSource& source) {
     if (box->type == "moov") {
       if (box->size > kMostTables) return Err("an MP4 box is too big");
       std::vector<uint8_t> body(box->size - box->header);
-      if (Err err = source.Seek(at + int64_t(box->header), Whence::start).err) return err;
-      if (Err err = format::ReadFull(source, body).err) return err;
+      if (Err err = readAt(source, at + int64_t(box->header), body)) return err;
       return body;
     }
     at += int64_t(box->size);
@@ -358,8 +363,7 @@ Result<Track> audioTrack(ByteSource& source, const std::function<Err(const Track
 
 Err ReadPacket(ByteSource& source, const Packet& packet, std::vector<uint8_t>& bytes) {
   bytes.resize(size_t(packet.size));
-  if (Err err = source.Seek(packet.offset, Whence::start).err) return err;
-  return format::ReadFull(source, bytes).err;
+  return readAt(source, packet.offset, bytes);
 }
 
 }  // namespace zoruduzo::mp4

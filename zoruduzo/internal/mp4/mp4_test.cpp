@@ -265,7 +265,15 @@ TEST(Mp4, ReadsPackets) {
   EXPECT_EQ(bytes, (std::vector<uint8_t>{2, 3, 4}));
   EXPECT_FALSE(ReadPacket(source, {5, 0}, bytes));
   EXPECT_TRUE(bytes.empty());
-  EXPECT_TRUE(ReadPacket(source, {4, 2}, bytes)) << "the file has become shorter";
+  EXPECT_EQ(ReadPacket(source, {4, 2}, bytes).text(), "reading the AAC file: unexpected EOF");
+}
+
+TEST(Mp4, SaysThatReadingFailed) {
+  struct : format::MemorySource {
+    using MemorySource::MemorySource;
+    Count Read(std::span<uint8_t>) override { return {0, base::Err("i/o error")}; }
+  } source(std::vector<uint8_t>(100));
+  EXPECT_EQ(audioTrack(source).err().text(), "reading the AAC file: i/o error");
 }
 
 }  // namespace
