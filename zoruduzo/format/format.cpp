@@ -67,7 +67,7 @@ bool Format::Matches(std::string_view head) const {
 ReadResult ReadSome(Stream& stream, std::span<float> samples) {
   for (int tries = 0; tries < 1000; tries++)
     if (ReadResult read = stream.Read(samples); read.frames || read.err) return read;
-  return {0, Err("the audio stream does not go on")};
+  return {0, ErrStuck};
 }
 
 Samples ReadAll(Stream& stream, int64_t max) {

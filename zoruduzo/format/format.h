@@ -27,6 +27,7 @@ inline constexpr base::ErrorValue ErrUnexpectedEOF{"unexpected EOF"};  // in the
 inline constexpr base::ErrorValue ErrNotSeekable{"this audio stream can't seek"};
 inline constexpr base::ErrorValue ErrChanged{
     "the audio stream changes its sample rate, channels or bit depth here"};
+inline constexpr base::ErrorValue ErrStuck{"the audio stream gave no frames and no end"};
 
 // ---- Streams ----
 
@@ -57,7 +58,7 @@ struct Stream {
 };
 
 // Reads until there are frames or an error: a decoder may need several steps to its next
-// frame. One that gives nothing for long has failed.
+// frame. One that gives nothing for long has failed with ErrStuck.
 ReadResult ReadSome(Stream& stream, std::span<float> samples);
 
 // What some streams can do besides; ask with dynamic_cast.

@@ -62,7 +62,7 @@ TEST(ReadAll, TakesStreamsThatFit) {
       {5000, 5000, 5000, EndOfFile, 5000, ""},
       {5000, 5001, 5000, EndOfFile, 0, toolong},
       {5001, -1, 5000, EndOfFile, 0, toolong},
-      {2500, -1, 5000, {}, 2500, "the audio stream does not go on"},
+      {2500, -1, 5000, {}, 2500, std::string(ErrStuck.text)},
       {2500, -1, 5000, ErrChanged, 2500, std::string(ErrChanged.text)},
   };
   for (auto& c : cases) {

@@ -70,6 +70,7 @@ Err Encoder::run(format::ByteSink& w, format::Stream& source) {
       auto [n, err] = format::ReadSome(source, std::span(buf).subspan(got * s_.ch));
       got += n;
       end = is(err, format::EndOfFile);
+      if (is(err, format::ErrStuck)) return base::wrap("mp3", err);
       if (err && !end) return err;
     }
     samples += got;

@@ -163,6 +163,12 @@ TEST_F(MP3Writer, RefusesWhatItDoesNotWrite) {
     SampleStream source(rate, channels, Samples(channels));
     EXPECT_EQ(Encoded("mp3", source).err().text(), text);
   }
+
+  struct : SampleStream {
+    using SampleStream::SampleStream;
+    format::ReadResult Read(std::span<float>) override { return {}; }
+  } idle(44100, 1, Samples(1));
+  EXPECT_EQ(Encoded("mp3", idle).err().text(), "mp3: the audio stream gave no frames and no end");
 }
 
 // What a plan says that numbers cost is what they take.
