@@ -507,6 +507,12 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
   key(kern::Kdel);
   EXPECT_EQ(output(), "paint\n\n");
   EXPECT_TRUE(becomes(200, 100, white));
+
+  EXPECT_EQ(run("paint &"), "");
+  EXPECT_TRUE(becomes(100, 100, black, [] { kern::Absmousetrack(100, 100, 1, 0); }));
+  EXPECT_EQ(run("echo typed to the shell"), "typed to the shell\n");
+  EXPECT_EQ(run("kill $apid"), "");
+  EXPECT_TRUE(becomes(100, 100, white));
 }
 
 TEST_F(Root, ToneIsASine) {

@@ -8,7 +8,8 @@
 // everything is opened anew, and the strokes are repeated.
 //
 // The console writes what is typed on the screen, over the picture. Raw keys are not
-// written, but then Del is one of them, which a second process looks out for.
+// written, but then Del is one of them, which a second process looks out for. Behind the
+// shell it leaves the keys to that.
 
 #include "guest/lib/io.h"
 #include "pkg/draw/draw.h"
@@ -25,7 +26,7 @@ struct Stroke {
 
 class Canvas {
  public:
-  Canvas();
+  explicit Canvas(std::string_view end);  // what ends the program
   ~Canvas() { close(data_), close(ctl_); }
 
   void line(const Stroke& s) {
@@ -81,7 +82,7 @@ class Canvas {
 // Fields of 12 characters each, as the devices write them.
 std::string_view field(std::string_view all, int i) { return all.substr(12 * i, 11); }
 
-Canvas::Canvas() {
+Canvas::Canvas(std::string_view end) {
   // What is read first: our number, and the screen's pixel format and rectangle.
   char info[144];
   ctl_ = open("/dev/draw/new", ORDWR);
@@ -104,7 +105,7 @@ Canvas::Canvas() {
   put('A', client, Screen, Ground, uint8_t(0));  // our number is nobody else's
   allocate(Window, chan, screen_, 0xFFFFFFFF, client);
   loadfont();
-  write(screen_.Min + Point{10, 24}, "Button 1 draws, button 3 rubs out, Del ends.");
+  write(screen_.Min + Point{10, 24}, text("Button 1 draws, button 3 rubs out, ", end, " ends."));
   show();
 }
 
@@ -139,14 +140,23 @@ int watchkeys() {
   exits(nullptr);
 }
 
+// Del is the way out, and no failure.
+Noted ended(Ureg*, const char* note) {
+  if (std::string_view(note) == "interrupt") exits(nullptr);
+  return NDFLT;
+}
+
 }  // namespace
 
 int main() {
+  notify(ended);
   int mouse = open("/dev/mouse", OREAD);
   if (mouse < 0) fail(errstr());
+  const bool infront = pathof(0).ends_with("cons");
+  const std::string_view end = infront ? "Del" : "kill $apid";
   std::optional<Canvas> canvas;
-  canvas.emplace();
-  int keys = watchkeys();
+  canvas.emplace(end);
+  int keys = infront ? watchkeys() : 0;
 
   std::vector<Stroke> strokes;
   Point last;
@@ -155,7 +165,7 @@ int main() {
   while (read(mouse, record, sizeof record) == sizeof record) {
     if (record[0] == 'r') {
       canvas.reset();
-      canvas.emplace();
+      canvas.emplace(end);
       for (const Stroke& s : strokes) canvas->line(s);
       canvas->show();
     }
@@ -170,5 +180,5 @@ int main() {
     held = now;
     last = at;
   }
-  tell(text("/proc/", keys, "/ctl"), "kill");
+  if (infront) tell(text("/proc/", keys, "/ctl"), "kill");
 }

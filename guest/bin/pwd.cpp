@@ -3,8 +3,8 @@
 #include "guest/lib/io.h"
 
 int main() {
-  char name[4096];
   int here = open(".", OREAD);
-  if (here < 0 || fd2path(here, name, sizeof name) < 0) fail(errstr());
+  std::string name = here < 0 ? "" : pathof(here);
+  if (name.empty()) fail(errstr());
   print(name, '\n');
 }

@@ -185,6 +185,11 @@ std::string basename(std::string_view name) {
   return std::string(name.substr(name.rfind('/') + 1));
 }
 
+std::string pathof(int fd) {
+  char path[4096];
+  return fd2path(fd, path, sizeof path) < 0 ? "" : path;
+}
+
 Args::Args(int argc, char** argv, std::string_view letters, const char* usage) : usage_(usage) {
   int i = 1;
   for (; i < argc && argv[i][0] == '-' && argv[i][1]; i++) {

@@ -78,6 +78,7 @@ bool wstat(const std::string& name, const fcall::Dir& change);
 fcall::Dir nochange();  // an entry that changes nothing, for wstat
 std::string within(std::string_view dir, std::string_view name);  // dir/name
 std::string basename(std::string_view name);
+std::string pathof(int fd);  // of an open file; empty: errstr() says why
 
 // The command line: options of one letter, then names.
 class Args {

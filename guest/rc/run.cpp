@@ -419,10 +419,9 @@ int main(int argc, char** argv) {
     args.names.insert(args.names.begin(), argv0);
   } else if (args.names.empty()) {
     args.names = {argv0};
-    char name[256] = "/fd/0";
-    fd2path(0, name, sizeof name);
-    interactive = std::string_view(name).ends_with("cons");
-    if (!interactive) file = name;
+    file = pathof(0);
+    interactive = file.ends_with("cons");
+    if (interactive) file.clear();
   } else {
     file = args.names[0];
     fd = open(file.c_str(), OREAD | OCEXEC);
