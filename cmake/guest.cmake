@@ -11,11 +11,14 @@ find_package(Python3 COMPONENTS Interpreter)
 
 set(guest_dir ${CMAKE_SOURCE_DIR}/guest)
 set(guest_flags
-  -std=c++20 -Os -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-psabi -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
+  -std=c++20 -Os -Wall -Wextra -Wno-missing-field-initializers -Wno-psabi -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
   -marm -march=armv5te+fp -mfloat-abi=softfp -fno-auto-inc-dec
   -ffp-contract=off -fno-math-errno -fno-tree-loop-distribute-patterns
   -fno-exceptions -fno-rtti -fno-threadsafe-statics
   -ffunction-sections -fdata-sections)
+if(CMAKE_COMPILE_WARNING_AS_ERROR)
+  list(APPEND guest_flags -Werror)
+endif()
 
 # guest_objects(out sources...): compiles the sources.
 function(guest_objects out)
