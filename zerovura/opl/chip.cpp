@@ -1,5 +1,8 @@
 // The chip multiplies by adding logarithms: waveforms and envelopes are attenuations, in
 // steps of 1/256 and 1/64 octave, and one table turns their sum into a sample.
+//
+// An operator's pitch and level seldom change, so they are worked out when they do: after a
+// register was written, when tremolo and vibrato go on, and where the envelope takes a step.
 
 #include "zerovura/opl/chip.h"
 
@@ -11,25 +14,28 @@
 namespace zerovura::opl {
 namespace {
 
-constexpr int kSilent = 1023;  // an envelope's least level
-constexpr int kQuiet = 896;    // from here on, nothing is heard
-constexpr uint16_t kMinus = 0x8000;
+constexpr int kQuiet = 896;   // from here on, nothing is heard
+constexpr int kMinus = 8192;  // in a waveform; more than any attenuation
 
 struct Tables {
   uint16_t waveforms[4][1024] = {};
-  uint16_t power[256] = {};
+  int16_t samples[2 * kMinus] = {};  // by their attenuation
 
   constexpr Tables() {
     uint16_t sine[256] = {};
     for (int i = 0; i < 256; i++) {
       const double angle = (i + 0.5) * std::numbers::pi / 512;
       sine[i] = uint16_t(std::lround(-std::log2(std::sin(angle)) * 256));
-      power[i] = uint16_t(4 * std::lround(1024 * std::exp2((255 - i) / 256.)));
+      const auto power = int16_t(4 * std::lround(1024 * std::exp2((255 - i) / 256.)));
+      for (int octave = 0; octave < kMinus / 256; octave++) {
+        samples[256 * octave + i] = int16_t(power >> octave);
+        samples[256 * octave + i + kMinus] = int16_t(-(power >> octave));
+      }
     }
     for (int i = 0; i < 1024; i++) {
       const bool falling = i & 256, minus = i & 512;
       const uint16_t level = sine[falling ? 255 - (i & 255) : i & 255];
-      waveforms[0][i] = minus ? level | kMinus : level;
+      waveforms[0][i] = uint16_t(minus ? level | kMinus : level);
       waveforms[1][i] = minus ? sine[0] : level;
       waveforms[2][i] = level;
       waveforms[3][i] = falling ? sine[0] : level;
@@ -77,29 +83,28 @@ uint32_t Chip::Operator::step(int pm) const {
   return ((((4 * number + uint32_t(bend)) & 0xFFF) << block >> 2) * multiple) >> 1;
 }
 
-void Chip::Operator::clock(uint32_t counter, int pm) {
-  phase += vibrato ? step(pm) : phaseStep;
-
+// After each step it looks again, for what comes next.
+void Chip::Operator::clockEnvelope(uint32_t counter) {
   if (envState == kAttack && envAtt == 0) envState = kDecay;
   if (envState == kDecay && envAtt >= egSustain) envState = kSustain;
   const int rate = egRate[envState], shift = rate >> 2;
   const uint32_t x = counter << shift;
-  if (x & 0x7FF) return;
+  if (x & 0x7FF) {
+    envMask = 0x7FF >> shift;
+    return;
+  }
+  envMask = 0;
   const int increment = increments[rate] >> (4 * ((x >> std::max(shift, 11)) & 7)) & 15;
   if (envState != kAttack)
     envAtt = uint16_t(std::min(envAtt + increment, kSilent));
   else if (rate < 62)
     envAtt = uint16_t(envAtt + ((-(envAtt + 1) * increment) >> 4));
+  setLevel();
 }
 
 // Its sample at a place of the waveform.
-int Chip::Operator::volume(uint32_t index, int am) const {
-  if (envAtt > kQuiet) return 0;
-  const uint16_t wave = waveform[index & 1023];
-  const int envelope = std::min(envAtt + (tremolo ? am : 0) + totalLevel, kSilent);
-  const int attenuation = 4 * envelope + (wave & ~kMinus);
-  const int level = tables.power[attenuation & 255] >> (attenuation >> 8);
-  return wave & kMinus ? -level : level;
+inline int Chip::Operator::volume(uint32_t index) const {
+  return tables.samples[level + waveform[index & 1023]];
 }
 
 // Works out what follows from the registers.
@@ -111,7 +116,6 @@ void Chip::refresh(Operator& op) {
   op.multiple = multiples[mode & 15];
   op.tremolo = mode & 0x80;
   op.vibrato = mode & 0x40;
-  op.phaseStep = op.step(0);
 
   const int number = int(op.blockFreq & 0x3FF), block = int(op.blockFreq >> 10);
   op.totalLevel = (levels & 63) * 8;
@@ -141,6 +145,7 @@ bool Chip::prepare(Operator& op) {
     op.envState = kRelease;
   }
   op.keyState = key;
+  op.envMask = 0;
   return op.envState != kRelease || op.envAtt < kQuiet;
 }
 
@@ -196,33 +201,37 @@ void Chip::Write(uint8_t reg, uint8_t data) {
   }
 }
 
-// Gives the vibrato of this sample.
-int Chip::clockNoiseAndLFO() {
+void Chip::clockNoise() {
   noise_ = noise_ << 1 | ((noise_ >> 22 ^ noise_ >> 8 ^ noise_ >> 7 ^ noise_) & 1);
+}
 
-  const int am = lfoAMCounter_;
-  lfoAMCounter_ = am == 13439 ? 0 : uint16_t(am + 1);
-  lfoAM_ = (am < 6720 ? am : 13503 - am) >> (regs_[0xBD] & 0x80 ? 7 : 9);
-
-  const int pm = vibratos[lfoPMCounter_++ >> 10 & 7];
-  return regs_[0xBD] & 0x40 ? pm : pm >> 1;
+// Tremolo and vibrato stay as they are for 64 samples, or longer.
+void Chip::bend() {
+  const int am = int(samples_ % 13440), depth = regs_[0xBD];
+  const int tremolo = (am < 6720 ? am : 13503 - am) >> (depth & 0x80 ? 7 : 9);
+  const int pm = vibratos[samples_ >> 10 & 7];
+  for (Operator& op : ops_) {
+    op.phaseStep = op.step(depth & 0x40 ? pm : pm >> 1);
+    op.am = op.tremolo ? tremolo : 0;
+    op.setLevel();
+  }
 }
 
 // The sample of a channel's first operator, which also hears itself.
-int Chip::modulator(Channel& channel, int number) {
+inline int Chip::modulator(Channel& channel, int number) {
   const int amount = regs_[0xC0 + number] >> 1 & 7;
   const int bend = amount ? (channel.feedback[0] + channel.feedback[1]) >> (10 - amount) : 0;
-  return channel.feedbackIn = channel.op[0]->volume(channel.op[0]->index() + bend, lfoAM_);
+  return channel.feedbackIn = channel.op[0]->volume(channel.op[0]->index() + bend);
 }
 
 // The second operator hears the first one's sample before this.
-int Chip::melody(int number) {
+inline int Chip::melody(int number) {
   Channel& channel = channels_[number];
   modulator(channel, number);
   const Operator& carrier = *channel.op[1];
   const int first = channel.feedback[1] >> 1;
-  if (additive(number)) return limit(first + (carrier.volume(carrier.index(), lfoAM_) >> 1));
-  return carrier.volume(carrier.index() + first, lfoAM_) >> 1;
+  if (additive(number)) return first + (carrier.volume(carrier.index()) >> 1);
+  return carrier.volume(carrier.index() + first) >> 1;
 }
 
 // The last three channels as five drums: four of them share phases and the noise.
@@ -231,14 +240,13 @@ int Chip::rhythm() {
   const uint32_t select = ((hat >> 2 ^ hat >> 7) | hat >> 3 | (top >> 5 ^ top >> 3)) & 1;
   const uint32_t noise = noise_ >> 23 & 1;
   auto pair = [&](int first, uint32_t at, int second, uint32_t then) {
-    return 2 *
-           limit((ops_[first].volume(at, lfoAM_) >> 1) + (ops_[second].volume(then, lfoAM_) >> 1));
+    return 2 * ((ops_[first].volume(at) >> 1) + (ops_[second].volume(then) >> 1));
   };
   int sum = 0;
   if (active_ & 1 << 6) {
     const int bend = modulator(channels_[6], 6) >> 1;
     const Operator& drum = ops_[15];
-    sum += 2 * (drum.volume(drum.index() + (additive(6) ? 0 : bend), lfoAM_) >> 1);
+    sum += 2 * (drum.volume(drum.index() + (additive(6) ? 0 : bend)) >> 1);
   }
   if (active_ & 1 << 7)
     sum += pair(13, select << 9 | 0xD0 >> (2 * (noise ^ select)),  //
@@ -248,20 +256,22 @@ int Chip::rhythm() {
 }
 
 int16_t Chip::Sample() {
-  if (modified_ || prepareCount_++ >= 4096) {
+  const bool due = modified_ || prepareCount_++ >= 4096;
+  if (due) {
     active_ = 0;
     for (int i = 0; i < 9; i++)
       for (Operator* op : channels_[i].op) active_ |= uint32_t(prepare(*op)) << i;
     modified_ = false;
     prepareCount_ = 0;
   }
-  envCounter_++;
-  const int pm = clockNoiseAndLFO();
+  if (due || samples_ % 64 == 0) bend();
+  samples_++;
+  clockNoise();
   for (Channel& channel : channels_) {
     channel.feedback[0] = channel.feedback[1];
     channel.feedback[1] = channel.feedbackIn;
-    for (Operator* op : channel.op) op->clock(envCounter_, pm);
   }
+  for (Operator& op : ops_) op.clock(uint32_t(samples_));
 
   const bool drums = regs_[0xBD] & 0x20;
   int sum = drums ? rhythm() : 0;

@@ -2,6 +2,7 @@
 // of which one bends the phase of the other. It knows no time but its samples.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -17,6 +18,7 @@ class Chip {
   int16_t Sample();
 
  private:
+  static constexpr int kSilent = 1023;  // an envelope's least level
   enum State : uint8_t { kAttack, kDecay, kSustain, kRelease };
 
   struct Operator {
@@ -31,14 +33,23 @@ class Chip {
     // What follows from the registers.
     const uint16_t* waveform = nullptr;
     bool vibrato = false, tremolo = false;
-    uint32_t phaseStep = 0;
     uint32_t blockFreq = 0, multiple = 0;
     int32_t totalLevel = 0, egSustain = 0;
     std::array<uint8_t, 4> egRate{};  // by state
 
+    // And with the time.
+    uint32_t phaseStep = 0;
+    int32_t am = 0, level = 0;
+    uint32_t envMask = 0;  // the envelope may change when the counter has none of these bits
+
     uint32_t step(int pm) const;
-    void clock(uint32_t counter, int pm);
-    int volume(uint32_t index, int am) const;
+    void clock(uint32_t counter) {
+      phase += phaseStep;
+      if (!(counter & envMask)) clockEnvelope(counter);
+    }
+    void clockEnvelope(uint32_t counter);
+    void setLevel() { level = 4 * std::min(envAtt + am + totalLevel, kSilent); }
+    int volume(uint32_t index) const;
     uint32_t index() const { return phase >> 10; }
   };
 
@@ -50,7 +61,8 @@ class Chip {
 
   void refresh(Operator& op);
   bool prepare(Operator& op);
-  int clockNoiseAndLFO();
+  void clockNoise();
+  void bend();
   int modulator(Channel& channel, int number);
   int melody(int number);
   int rhythm();
@@ -59,11 +71,9 @@ class Chip {
   std::array<uint8_t, 256> regs_{};
   std::array<Operator, 18> ops_;
   std::array<Channel, 9> channels_;
-  uint16_t lfoAMCounter_ = 0, lfoPMCounter_ = 0;
   uint32_t noise_ = 1;
-  int lfoAM_ = 0;
-  uint32_t envCounter_ = 0;
-  uint32_t active_ = 0;  // a bit for each channel that can be heard
+  uint64_t samples_ = 0;  // since the beginning
+  uint32_t active_ = 0;   // a bit for each channel that can be heard
   bool modified_ = true;
   uint32_t prepareCount_ = 0;
 };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 #include <utility>
 #include <vector>
 
@@ -146,6 +147,23 @@ TEST(OPL, Drums) {
     play(chip, 50000);
     EXPECT_EQ(peaks(play(chip, 2000)), std::pair(0, 0)) << drum;
   }
+}
+
+// Any registers at any time, with and without drums. Levels and pitches are worked out seldom,
+// and nothing may miss that.
+TEST(OPL, SoundsAsItDid) {
+  std::mt19937 random(1);
+  Chip chip;
+  uint64_t sum = 0;
+  for (int turn = 0; turn < 3000; turn++) {
+    constexpr int kinds[] = {0x20, 0x40, 0x60, 0x80, 0xE0, 0xA0, 0xB0, 0xC0, 0xBD, 0x08, 0x01};
+    const int kind = kinds[random() % std::size(kinds)];
+    const int count = kind < 0x20 || kind == 0xBD ? 1 : kind >= 0xA0 && kind < 0xE0 ? 9 : 22;
+    chip.Write(uint8_t(kind + random() % count), uint8_t(random()));
+    for (int i = random() % (turn % 100 ? 100 : 9000); i > 0; i--)
+      sum = (sum ^ uint16_t(chip.Sample())) * 1099511628211;
+  }
+  EXPECT_EQ(sum, 5506859732782802113);
 }
 
 }  // namespace zerovura::opl

@@ -1,3 +1,9 @@
+// The chip has nine voices and knows nothing of notes. So each note borrows the voice that has been
+// free the longest and writes the instrument's registers into it. When all nine sound, it takes
+// the oldest drum's; without a drum it is not heard.
+//
+// The chip has a rate of its own, and frames are read from between its samples.
+
 #include "zerovura/oplmidi/oplmidi.h"
 
 #include <algorithm>
