@@ -22,9 +22,9 @@ bool direct(uint32_t chan) { return chan == draw::XRGB32 || chan == draw::ARGB32
 
 namespace {
 
-constexpr uint32_t pixel(uint32_t r, uint32_t g, uint32_t b) { return 0xFF000000 | r << 16 | g << 8 | b; }
-constexpr uint32_t wide5(uint32_t c) { return (c & 31) << 3 | (c & 31) >> 2; }
-constexpr uint32_t wide6(uint32_t c) { return (c & 63) << 2 | (c & 63) >> 4; }
+constexpr uint32_t pixel(uint32_t r, uint32_t g, uint32_t b) {
+  return 0xFF000000 | r << 16 | g << 8 | b;
+}
 
 // Writes at(x) for each pixel x from x0 on. Blocks of a fixed size become vector code.
 template <class F>
@@ -35,6 +35,26 @@ void fill(std::span<uint8_t> to, int64_t x0, F&& at) {
     std::memcpy(to.data(), block, sizeof block);
   }
   for (; to.size() >= 4; to = to.subspan(4)) base::putle<uint32_t>(to.data(), at(x0++));
+}
+
+typedef uint16_t Eight __attribute__((vector_size(16)));
+
+// The same for pixels of 16 bits. low(v) is a pixel's green and blue, high(v) its red, for one of
+// them or for eight at once.
+template <class Low, class High>
+void fill16(std::span<uint8_t> to, const uint8_t* from, Low&& low, High&& high) {
+  for (; to.size() >= 32; to = to.subspan(32), from += 16) {
+    Eight v;
+    std::memcpy(&v, from, sizeof v);
+    const Eight gb = low(v), ar = 0xFF00 | high(v);
+    const Eight both[] = {__builtin_shufflevector(gb, ar, 0, 8, 1, 9, 2, 10, 3, 11),
+                          __builtin_shufflevector(gb, ar, 4, 12, 5, 13, 6, 14, 7, 15)};
+    std::memcpy(to.data(), both, sizeof both);
+  }
+  for (; to.size() >= 4; to = to.subspan(4), from += 2) {
+    const uint32_t v = base::le<uint16_t>(from);
+    base::putle<uint32_t>(to.data(), 0xFF000000 | high(v) << 16 | low(v));
+  }
 }
 
 template <int depth>
@@ -61,15 +81,19 @@ void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t cha
     case draw::CMAP8:
       return fill(to, x0, [&](int64_t x) { return 0xFF000000 | palette[row[x]]; });
     case draw::RGB15:
-      return fill(to, x0, [=](int64_t x) {
-        const uint32_t v = base::le<uint16_t>(row + 2 * x);
-        return pixel(wide5(v >> 10), wide5(v >> 5), wide5(v));
-      });
+      return fill16(
+          to, row + 2 * x0,
+          [](auto v) {
+            return (v << 6 & 0xF800) | (v << 1 & 0x700) | (v << 3 & 0xF8) | (v >> 2 & 7);
+          },
+          [](auto v) { return (v >> 7 & 0xF8) | (v >> 12 & 7); });
     case draw::RGB16:
-      return fill(to, x0, [=](int64_t x) {
-        const uint32_t v = base::le<uint16_t>(row + 2 * x);
-        return pixel(wide5(v >> 11), wide6(v >> 5), wide5(v));
-      });
+      return fill16(
+          to, row + 2 * x0,
+          [](auto v) {
+            return (v << 5 & 0xFC00) | (v >> 1 & 0x300) | (v << 3 & 0xF8) | (v >> 2 & 7);
+          },
+          [](auto v) { return (v >> 8 & 0xF8) | v >> 13; });
     case draw::RGB24:
       return fill(to, x0, [=](int64_t x) { return pixel(row[3 * x + 2], row[3 * x + 1], row[3 * x]); });
     case draw::BGR24:

@@ -2,7 +2,7 @@
 // rectangle has changed; that is copied to the surface that the host shows.
 //
 // The kernel's usual format is the host's too, so the hot path is one copy of the rows.
-// Other formats are converted into a buffer first, which only grows.
+// Other formats are converted on the way.
 //
 // The kernel makes new pixels when the screen gets another size. Until they are handed
 // over, the old ones may still be shown, so the screen has a share in them.
@@ -50,23 +50,26 @@ void screen::flush(Rectangle r) {
 
 void screen::copylocked(Rectangle r) {
   if (!draw::Rectclip(&r, fb.r)) return;
-  const Point at = r.Min - fb.r.Min;
-  const int64_t w = draw::Dx(r), h = draw::Dy(r), stride = fb.pixels.stride;
-  const runtime::Rect to{at.X, at.Y, w, h};
-  const kern::Bytes rows = fb.pixels.bytes.subspan(size_t(stride * at.Y));
+  r -= fb.r.Min;
   const LowColour low = lowcolour();
+  const kern::Bytes bytes = fb.pixels.bytes;
+  const int64_t stride = fb.pixels.stride;
   if (direct(fb.ch) && !low.On) {
-    d.fb.Write(to, rows.subspan(size_t(4 * at.X)), size_t(stride));
+    d.fb.Write({r.Min.X, r.Min.Y, draw::Dx(r), draw::Dy(r)},
+               bytes.subspan(size_t(r.Min.Y * stride + 4 * r.Min.X)), size_t(stride));
     return;
   }
 
-  const size_t line = size_t(4 * w), all = line * size_t(h);
-  if (row.size() < all) row.resize(all);
-  const std::span out(row.data(), all);
-  for (size_t y = 0; y < size_t(h); y++)
-    convert(out.subspan(y * line, line), &rows[y * size_t(stride)], at.X, fb.ch, pal);
-  if (low.On) lowcopy(out, at.X, at.Y, w, h, low);
-  d.fb.Write(to, out, line);
+  const auto [width, height] = d.fb.Size();
+  if (!draw::Rectclip(&r, draw::Rect(0, 0, width, height))) return;
+  const int64_t w = draw::Dx(r);
+  d.fb.Update({r.Min.X, r.Min.Y, w, draw::Dy(r)}, [&](std::span<uint8_t> pixels, size_t line) {
+    for (int64_t y = r.Min.Y; y < r.Max.Y; y++) {
+      const auto to = pixels.subspan(size_t(y) * line + size_t(4 * r.Min.X), size_t(4 * w));
+      convert(to, &bytes[size_t(y * stride)], r.Min.X, fb.ch, pal);
+      if (low.On) togreys(to, r.Min.X, y, low);
+    }
+  });
 }
 
 }  // namespace screen

@@ -85,7 +85,6 @@ struct screen {
   std::mutex mu;  // guards these
   softscreen fb;
   Palette pal;
-  std::vector<uint8_t> row;  // for conversion
   Rectangle fbr;             // the kernel's screen as the window wants it, from (0, 0) on
   panel greys{*this};
 

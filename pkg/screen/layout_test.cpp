@@ -90,6 +90,18 @@ TEST(Convert, KnowsEveryFormat) {
     EXPECT_TRUE(convertible(c.chan));
   }
   EXPECT_FALSE(convertible(0x08182848));
+
+  // Many pixels at once are what each of them is alone.
+  std::vector<uint8_t> row(200), all(4 * 43), one(4);
+  for (size_t i = 0; i < row.size(); i++) row[i] = uint8_t(i * i * 7 + i / 3);
+  for (auto& c : cases) {
+    convert(all, row.data(), 5, c.chan, map);
+    for (size_t i = 0; i < 43; i++) {
+      convert(one, row.data(), int64_t(5 + i), c.chan, map);
+      EXPECT_TRUE(std::ranges::equal(one, std::span(all).subspan(4 * i, 4)))
+          << draw::Chantostr(c.chan) << " " << i;
+    }
+  }
 }
 
 TEST(Lowcolour, RoundsToTheNearestGrey) {
@@ -99,7 +111,7 @@ TEST(Lowcolour, RoundsToTheNearestGrey) {
   } cases[] = {{2, 127, 0}, {2, 128, 255}, {4, 42, 0}, {4, 43, 85}, {16, 255, 255}};
   for (auto& c : cases) {
     std::vector<uint8_t> p{c.from, c.from, c.from, 0};
-    lowcopy(p, 0, 0, 1, 1, {.On = true, .Levels = c.levels});
+    togreys(p, 0, 0, {.On = true, .Levels = c.levels});
     EXPECT_EQ(p, (std::vector<uint8_t>{c.to, c.to, c.to, 255})) << int(c.from);
   }
 }

@@ -9,19 +9,16 @@ namespace screen {
 
 LowColour lowcolour() { return {}; }
 
-void lowcopy(std::span<uint8_t> pixels, int64_t x0, int64_t y0, int64_t w, int64_t h, const LowColour& set) {
+void togreys(std::span<uint8_t> row, int64_t x, int64_t y, const LowColour& set) {
   constexpr int bayer4[4][4] = {{0, 8, 2, 10}, {12, 4, 14, 6}, {3, 11, 1, 9}, {15, 7, 13, 5}};
   const int most = std::clamp(set.Levels, 2, 256) - 1, step = 255 / most;
-  uint8_t* p = pixels.data();
-  for (int64_t y = y0; y < y0 + h; y++) {
-    for (int64_t x = x0; x < x0 + w; x++, p += 4) {
-      const int light = (299 * p[2] + 587 * p[1] + 114 * p[0] + 500) / 1000;
-      const int shift = set.Dither ? (2 * bayer4[y & 3][x & 3] - 15) * step / 32 : 0;
-      const int level = std::clamp((light + shift + step / 2) / step, 0, most);
-      const auto grey = uint8_t(level * 255 / most);
-      p[0] = p[1] = p[2] = grey;
-      p[3] = 255;
-    }
+  for (uint8_t* p = row.data(); p != row.data() + row.size(); p += 4, x++) {
+    const int light = (299 * p[2] + 587 * p[1] + 114 * p[0] + 500) / 1000;
+    const int shift = set.Dither ? (2 * bayer4[y & 3][x & 3] - 15) * step / 32 : 0;
+    const int level = std::clamp((light + shift + step / 2) / step, 0, most);
+    const auto grey = uint8_t(level * 255 / most);
+    p[0] = p[1] = p[2] = grey;
+    p[3] = 255;
   }
 }
 

@@ -16,9 +16,8 @@ struct LowColour {
 };
 LowColour lowcolour();  // the settings now
 
-// Turns w x h converted pixels, which show the screen from (x0, y0) on, into greys.
-void lowcopy(std::span<uint8_t> pixels, int64_t x0, int64_t y0, int64_t w, int64_t h,
-             const LowColour& settings);
+// Turns converted pixels, which show a row of the screen from (x, y) on, into greys.
+void togreys(std::span<uint8_t> row, int64_t x, int64_t y, const LowColour& settings);
 
 // Clears the ghosts of earlier pictures from time to time.
 class panel {
