@@ -142,13 +142,11 @@ bool fill(const Memdrawparam& par) {
   int size = depth / 8;
   std::memcpy(pattern, &par.Sdval, size);
   repeat(pattern, size, sizeof pattern);
-  for (int64_t y = 0; y < Dy(par.R); y++) {
-    uint8_t *p = rows[y], *end = p + width * size;
-    for (; end - p >= int64_t(sizeof pattern); p += sizeof pattern) {
-      std::memcpy(p, pattern, sizeof pattern);
-    }
-    std::memcpy(p, pattern, end - p);
-  }
+  uint8_t *first = rows[0], *p = first, *end = first + width * size;
+  for (; end - p >= int64_t(sizeof pattern); p += sizeof pattern)
+    std::memcpy(p, pattern, sizeof pattern);
+  std::memcpy(p, pattern, end - p);
+  for (int64_t y = 1; y < Dy(par.R); y++) std::memcpy(rows[y], first, end - first);
   return true;
 }
 
@@ -161,7 +159,7 @@ bool copy(const Memdrawparam& par) {
   // Within one store the rows go in the order that reads each before it is overwritten.
   Rows from(src, par.Sr), to(dst, par.R);
   int64_t size = Dx(par.R) * dst->Depth / 8, last = Dy(par.R) - 1;
-  bool up = from[0] < to[0];
+  bool up = src->Data == dst->Data && from[0] < to[0];
   for (int64_t k = 0; k <= last; k++) {
     int64_t y = up ? last - k : k;
     std::memmove(to[y], from[y], size);
