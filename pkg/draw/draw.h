@@ -7,6 +7,7 @@
 // overflow. An image's own coordinates fit 32 bits: Badrect sees to that.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 
@@ -78,10 +79,19 @@ constexpr bool RectXrect(const Rectangle& r, const Rectangle& s) {
 constexpr Rectangle Insetrect(const Rectangle& r, int64_t n) {
   return {r.Min + Point{n, n}, r.Max - Point{n, n}};
 }
-Rectangle Canonrect(const Rectangle& r);               // corners put in order
-void Combinerect(Rectangle* r1, const Rectangle& r2);  // r1 becomes the box around both
+Rectangle Canonrect(const Rectangle& r);  // corners put in order
+// r1 becomes the box around both.
+constexpr void Combinerect(Rectangle* r1, const Rectangle& r2) {
+  *r1 = Rect(std::min(r1->Min.X, r2.Min.X), std::min(r1->Min.Y, r2.Min.Y),
+             std::max(r1->Max.X, r2.Max.X), std::max(r1->Max.Y, r2.Max.Y));
+}
 // Cuts *rp to b; false, and nothing changed, when they don't overlap.
-bool Rectclip(Rectangle* rp, const Rectangle& b);
+constexpr bool Rectclip(Rectangle* rp, const Rectangle& b) {
+  if (!RectXrect(*rp, b)) return false;
+  *rp = Rect(std::max(rp->Min.X, b.Min.X), std::max(rp->Min.Y, b.Min.Y),
+             std::min(rp->Max.X, b.Max.X), std::min(rp->Max.Y, b.Max.Y));
+  return true;
+}
 // Whether r is no rectangle for an image: empty, or too large or too far out
 // for pixel addresses.
 bool Badrect(const Rectangle& r);

@@ -16,18 +16,6 @@ Rectangle Canonrect(const Rectangle& r) {
               std::max(r.Min.Y, r.Max.Y));
 }
 
-void Combinerect(Rectangle* r1, const Rectangle& r2) {
-  *r1 = Rect(std::min(r1->Min.X, r2.Min.X), std::min(r1->Min.Y, r2.Min.Y),
-             std::max(r1->Max.X, r2.Max.X), std::max(r1->Max.Y, r2.Max.Y));
-}
-
-bool Rectclip(Rectangle* rp, const Rectangle& b) {
-  if (!RectXrect(*rp, b)) return false;
-  *rp = Rect(std::max(rp->Min.X, b.Min.X), std::max(rp->Min.Y, b.Min.Y),
-             std::min(rp->Max.X, b.Max.X), std::min(rp->Max.Y, b.Max.Y));
-  return true;
-}
-
 // The limits keep every pixel's address, counted from the row and column 0 at up
 // to 32 bits a pixel, within 32 bits.
 bool Badrect(const Rectangle& r) {

@@ -303,6 +303,10 @@ void Drawflush() {
 void addflush(Rectangle r) {
   if (!visible(&r)) return;
   Rectangle& flush = state->Flushrect;
+  if (Rectinrect(r, flush)) {
+    state->Waste = std::max<int64_t>(state->Waste - area(r), 0);
+    return;
+  }
   if (area(flush) == 0) {
     flush = r;
     return;
