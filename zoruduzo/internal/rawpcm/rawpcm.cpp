@@ -1,5 +1,5 @@
-// Samples are converted in loops over one layout each, which the compiler turns into
-// vector code: nothing is decided per sample.
+// Samples are converted in loops over one layout each, four at a time where the compiler does not
+// find out by itself how to: nothing is decided per sample.
 //
 // Integers become floats by a multiplication with a power of two, which is exact, so the
 // one rounding is that from 32 bits to a float's 24.
@@ -44,6 +44,21 @@ void put(uint8_t* p, Bits<width> v) {
   }
 }
 
+typedef float Floats __attribute__((vector_size(16)));
+typedef int32_t Ints __attribute__((vector_size(16)));
+
+// What quant() makes of four samples, by way of their halves. Floats hold all of those for a scale
+// of up to 2^23.
+Ints quantfour(const float* in, float scale) {
+  Floats x;
+  std::memcpy(&x, in, sizeof x);
+  x = x == x ? x * (2 * scale) : 0;
+  x = x > -2 * scale ? x : -2 * scale;
+  x = x < 2 * scale - 2 ? x : 2 * scale - 2;
+  const Ints halves = __builtin_convertvector(x, Ints);
+  return (halves + 1 + (halves >> 31)) >> 1;
+}
+
 struct Codec {
   void (*decode)(float* out, const uint8_t* bytes, size_t n);
   void (*encode)(uint8_t* bytes, const float* in, size_t n);
@@ -58,7 +73,15 @@ constexpr Codec integers{[](float* out, const uint8_t* bytes, size_t n) {
                          },
                          [](uint8_t* bytes, const float* in, size_t n) {
                            constexpr double scale = uint64_t{1} << (width * 8 - 1);
-                           for (size_t i = 0; i < n; i++)
+                           size_t i = 0;
+                           if constexpr (width < 4) {
+                             for (; i + 4 <= n; i += 4) {
+                               const Ints four = quantfour(in + i, scale);
+                               for (int k = 0; k < 4; k++)
+                                 put<width, big>(bytes + (i + k) * width, Bits<width>(four[k]));
+                             }
+                           }
+                           for (; i < n; i++)
                              put<width, big>(bytes + i * width, Bits<width>(quant(in[i], scale)));
                          }};
 

@@ -57,6 +57,27 @@ TEST(Layout, ConvertsSamples) {
     EXPECT_FALSE(bad.Valid());
 }
 
+// Halves and their neighbours, at any place of a row.
+TEST(Layout, RoundsManySamplesAsOne) {
+  std::mt19937 random(1);
+  for (int64_t width = 1; width <= 4; width++) {
+    const Layout layout{Signed, width};
+    const float top = float(int64_t{1} << (8 * width - 1));
+    std::vector<float> in = {NAN, INFINITY, -INFINITY, 3, -3, 1, -1, -0.f, 1e-30f};
+    while (in.size() < 10'001) {
+      const float half = float(int32_t(random()) >> random() % 32) / 2 / top;
+      in.push_back(std::nextafter(half, float(int(random() % 3) - 1) * 9));
+    }
+    Bytes together(in.size() * width), one(width);
+    layout.Encode(together, in);
+    for (size_t i = 0; i < in.size(); i++) {
+      layout.Encode(one, {&in[i], 1});
+      ASSERT_TRUE(std::equal(one.begin(), one.end(), &together[i * width]))
+          << 8 * width << " bits: " << in[i] * top;
+    }
+  }
+}
+
 TEST(Stream, CoversWhatTheFileHas) {
   const auto open = [](int64_t frames, int64_t start, int64_t channels = 2) {
     Bytes bytes(start + 43, 1);  // ten frames of two 16-bit samples, and a part of one
