@@ -31,29 +31,32 @@ Bytes file(uint32_t start, uint32_t size, uint32_t encoding, uint32_t rate = 800
 
 TEST_F(AU, ChecksTheHeader) {
   const struct {
+    const char* what;
     Bytes file;
     int64_t frames;
     std::string text;
   } cases[] = {
-      {file(24, 0xFFFFFFFF, 3), 10},
-      {file(32, 0xFFFFFFFF, 3), 8},
-      {file(24, 11, 3), 2},
-      {file(24, 4000, 5), 5},
-      {file(4000, 8, 3), 0},
-      {file(20, 8, 3), 0, "the AU header says the data starts at byte 20, inside the header"},
-      {file(24, 8, 23), 0,
+      {"no length", file(24, 0xFFFFFFFF, 3), 10},
+      {"no length, behind a note", file(32, 0xFFFFFFFF, 3), 8},
+      {"two frames and a part", file(24, 11, 3), 2},
+      {"more than there is", file(24, 4000, 5), 5},
+      {"a start behind the end", file(4000, 8, 3), 0},
+      {"a start in the header", file(20, 8, 3), 0,
+       "the AU header says the data starts at byte 20, inside the header"},
+      {"ADPCM", file(24, 8, 23), 0,
        "the AU file is G.721 ADPCM coded, which this reader does not read: convert it with another "
        "program"},
-      {file(24, 8, 8), 0, "the AU file has encoding 8, which this reader does not know"},
-      {file(24, 8, 3, 0), 0, "the AU file has 2 channels at 0 Hz"},
-      {file(24, 8, 3, 8000, 0), 0, "the AU file has 0 channels at 8000 Hz"},
-      {Bytes(24), 0, "not an AU file"},
-      {{}, 0, "reading the AU header: EOF"},
+      {"an unknown encoding", file(24, 8, 8), 0,
+       "the AU file has encoding 8, which this reader does not know"},
+      {"no rate", file(24, 8, 3, 0), 0, "the AU file has 2 channels at 0 Hz"},
+      {"no channels", file(24, 8, 3, 8000, 0), 0, "the AU file has 0 channels at 8000 Hz"},
+      {"zeros", Bytes(24), 0, "not an AU file"},
+      {"nothing", {}, 0, "reading the AU header: EOF"},
   };
   for (auto& c : cases) {
     auto stream = Open("au", c.file);
-    EXPECT_EQ(stream.err().text(), c.text);
-    EXPECT_EQ(stream ? (*stream)->info().Frames : 0, c.frames) << &c - cases;
+    EXPECT_EQ(stream.err().text(), c.text) << c.what;
+    EXPECT_EQ(stream ? (*stream)->info().Frames : 0, c.frames) << c.what;
   }
 }
 

@@ -52,30 +52,31 @@ ByteWriter chan(uint32_t tag, uint32_t bitmap = 0, std::vector<uint32_t> labels 
 
 TEST_F(CAF, PutsChannelsInTheOrderOfTheMask) {
   const struct {
+    const char* what;
     ByteWriter chan;
     uint32_t mask;
     std::vector<int> order = {1, 2, 3, 4, 5, 6};
   } cases[] = {
-      {chan(124 << 16 | 6), 0x60F, {2, 3, 1, 6, 4, 5}},
-      {chan(121 << 16 | 6), 0x60F},
-      {chan(0, 0, {3, 1, 2, 5, 6, 4}), 0x3F, {2, 3, 1, 6, 4, 5}},
-      {chan(0x10000, 0x3F), 0x3F},
-      {chan(0x10000, 0x1F), 0},
-      {chan(0, 0, {1, 2, 3, 4, 5, 0}), 0},
-      {chan(0, 0, {1, 2, 3, 4, 5, 19}), 0},
-      {chan(0, 0, {1, 2, 3, 4, 5, 5}), 0},
-      {chan(0, 0, {1, 2}), 0},
-      {chan(145 << 16 | 6), 0},
-      {chan(101 << 16 | 2), 0},
-      {chan(0xFFFF0006), 0},
+      {"a layout that starts with the centre", chan(124 << 16 | 6), 0x60F, {2, 3, 1, 6, 4, 5}},
+      {"a layout in order", chan(121 << 16 | 6), 0x60F},
+      {"labels", chan(0, 0, {3, 1, 2, 5, 6, 4}), 0x3F, {2, 3, 1, 6, 4, 5}},
+      {"a mask", chan(0x10000, 0x3F), 0x3F},
+      {"a mask of five", chan(0x10000, 0x1F), 0},
+      {"a label of 0", chan(0, 0, {1, 2, 3, 4, 5, 0}), 0},
+      {"a label behind the mask", chan(0, 0, {1, 2, 3, 4, 5, 19}), 0},
+      {"a label twice", chan(0, 0, {1, 2, 3, 4, 5, 5}), 0},
+      {"two labels", chan(0, 0, {1, 2}), 0},
+      {"an unknown layout", chan(145 << 16 | 6), 0},
+      {"a layout of two", chan(101 << 16 | 2), 0},
+      {"no layout", chan(0xFFFF0006), 0},
   };
   for (auto& c : cases) {
     auto stream = Open("caf", file({desc(8000, "lpcm", 0, 6, 1, 6, 8), c.chan, data()}));
     ASSERT_TRUE(stream);
     const Samples all = ReadAll(**stream, 10);
-    EXPECT_EQ(all.info.ChannelMask, c.mask) << &c - cases;
+    EXPECT_EQ(all.info.ChannelMask, c.mask) << c.what;
     ASSERT_EQ(all.samples.size(), 6u);
-    for (int i = 0; i < 6; i++) EXPECT_EQ(all.samples[i], float(c.order[i]) / 128) << &c - cases;
+    for (int i = 0; i < 6; i++) EXPECT_EQ(all.samples[i], float(c.order[i]) / 128) << c.what;
   }
 }
 

@@ -32,26 +32,39 @@ struct PartedStream : SampleStream, Parted {
 
 TEST(Steady, ChoosesOneFormatForAllParts) {
   const struct {
+    const char* what;
     std::vector<Info> parts;
     int64_t maxchannels;
     std::vector<int64_t> rates;
     int64_t rate, channels, frames;
   } cases[] = {
-      {{{22050, 1, 100}, {44100, 2, 100}}, 0, {32000, 44100, 48000}, 44100, 2, 300},
-      {{{44100, 1, 100}, {48000, 1, 100}}, 0, {8000, 16000}, 44100, 1, 192},
-      {{{8000, 1, 1}, {8000, 6, 1}, {8000, 2, 1}}, 2, {}, 8000, 2, 3},
-      {{{8000, 4, 1}, {8000, 6, 1}}, 2, {}, 8000, 4, 2},
-      {{{44100, 1, 44100}, {8000, 1, 1}}, 0, {}, 44100, 1, 44106},
-      {{{8000, 1, 1}, {8000, 1, -1}}, 0, {}, 8000, 1, -1},
-      {{{8000, 1, 1}, {0, 1, 1}}, 0, {}, 8000, 1, -1},
-      {{{8000, 6, 1}}, 2, {44100}, 8000, 6, 1},  // one part stays as it is
+      {"the highest rate",
+       {{22050, 1, 100}, {44100, 2, 100}},
+       0,
+       {32000, 44100, 48000},
+       44100,
+       2,
+       300},
+      {"only lower rates may be",
+       {{44100, 1, 100}, {48000, 1, 100}},
+       0,
+       {8000, 16000},
+       44100,
+       1,
+       192},
+      {"at most two channels", {{8000, 1, 1}, {8000, 6, 1}, {8000, 2, 1}}, 2, {}, 8000, 2, 3},
+      {"more in the first part", {{8000, 4, 1}, {8000, 6, 1}}, 2, {}, 8000, 4, 2},
+      {"a frame that becomes six", {{44100, 1, 44100}, {8000, 1, 1}}, 0, {}, 44100, 1, 44106},
+      {"an unknown length", {{8000, 1, 1}, {8000, 1, -1}}, 0, {}, 8000, 1, -1},
+      {"no rate", {{8000, 1, 1}, {0, 1, 1}}, 0, {}, 8000, 1, -1},
+      {"one part stays as it is", {{8000, 6, 1}}, 2, {44100}, 8000, 6, 1},
   };
   for (auto& c : cases) {
     PartedStream source(c.parts);
     const Info info = Steady(source, c.maxchannels, c.rates).info();
-    EXPECT_EQ(info.SampleRate, c.rate) << &c - cases;
-    EXPECT_EQ(info.Channels, c.channels) << &c - cases;
-    EXPECT_EQ(info.Frames, c.frames) << &c - cases;
+    EXPECT_EQ(info.SampleRate, c.rate) << c.what;
+    EXPECT_EQ(info.Channels, c.channels) << c.what;
+    EXPECT_EQ(info.Frames, c.frames) << c.what;
   }
 }
 

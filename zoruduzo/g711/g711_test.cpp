@@ -30,7 +30,7 @@ TEST(G711, EncodesWhatIsNear) {
 TEST(G711, ConvertsWhatFits) {
   const float in[] = {1, -1, NAN, INFINITY, 0.5f, 0};
   const int16_t want[] = {32767, -32768, 0, 32767, 16384, 0};
-  for (int i = 0; i < 6; i++) EXPECT_EQ(to16(in[i]), want[i]);
+  for (int i = 0; i < 6; i++) EXPECT_EQ(to16(in[i]), want[i]) << in[i];
   uint8_t bytes[5];
   float out[6] = {};
   EXPECT_EQ(EncodeALaw(bytes, in), 5u);

@@ -1,3 +1,6 @@
+// A file may begin with a tag, or with any frame: its first bytes tell the version, the layer and
+// whether a checksum follows.
+
 #include "zoruduzo/mp3/mp3.h"
 
 #include "zoruduzo/mp3/encoder.h"

@@ -45,23 +45,24 @@ ByteWriter ds64(uint64_t size) {
 
 TEST_F(WAV, BelievesNoLengthThatTheFileDoesNotHave) {
   const struct {
+    const char* what;
     Bytes file;
     int64_t frames;
   } cases[] = {
-      {file(0), 2},
-      {file(0xFFFFFFFF), 2},
-      {file(0xFFFFFFFE), 2},
-      {file(7), 1},
-      {file(3), 0},
-      {file(0xFFFFFFFF, ds64(4)), 1},
-      {file(0xFFFFFFFF, ds64(uint64_t{1} << 33)), 2},
-      {file(0xFFFFFFFF, ds64(uint64_t{1} << 63)), 2},
-      {file(8, ByteWriter().text("LIST").le<uint32_t>(3).add(Bytes(4))), 2},
+      {"never filled in", file(0), 2},
+      {"the largest", file(0xFFFFFFFF), 2},
+      {"too much", file(0xFFFFFFFE), 2},
+      {"a frame and a part", file(7), 1},
+      {"less than a frame", file(3), 0},
+      {"a long length", file(0xFFFFFFFF, ds64(4)), 1},
+      {"a long length of too much", file(0xFFFFFFFF, ds64(uint64_t{1} << 33)), 2},
+      {"a negative long length", file(0xFFFFFFFF, ds64(uint64_t{1} << 63)), 2},
+      {"behind an odd chunk", file(8, ByteWriter().text("LIST").le<uint32_t>(3).add(Bytes(4))), 2},
   };
   for (auto& c : cases) {
     auto stream = Open("wav", c.file);
     ASSERT_TRUE(stream) << stream.err().text();
-    EXPECT_EQ((*stream)->info().Frames, c.frames) << &c - cases;
+    EXPECT_EQ((*stream)->info().Frames, c.frames) << c.what;
   }
 }
 
@@ -110,8 +111,8 @@ TEST_F(WAV, KnowsHowSamplesLie) {
     }
     const Info info = (*stream)->info();
     EXPECT_EQ(info.Codec, c.codec);
-    EXPECT_EQ(info.Bits, c.bits);
-    EXPECT_EQ(info.ChannelMask, c.mask);
+    EXPECT_EQ(info.Bits, c.bits) << c.codec;
+    EXPECT_EQ(info.ChannelMask, c.mask) << c.codec;
   }
 }
 
@@ -132,6 +133,7 @@ TEST_F(WAV, WritesTheHeaderThatFits) {
                                                    {1, 32, true, 0, 44, 3, 0},
                                                    {6, 64, true, 0, 68, 0xFFFE, 0x3F},
                                                    {9, 16, false, 0, 68, 0xFFFE, 0}}) {
+    SCOPED_TRACE(fmt::format("{} channels of {} bits, mask {:#x}", c.channels, c.bits, c.mask));
     SampleStream source({{{.SampleRate = 8000, .Channels = c.channels, .ChannelMask = c.mask},
                           std::vector<float>(3 * c.channels, 0.5f)}});
     auto bytes = Encoded("wav", source, {.Bits = c.bits, .Float = c.isfloat});

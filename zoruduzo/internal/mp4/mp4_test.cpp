@@ -152,24 +152,25 @@ TEST(Mp4, PlaysWhatTheFirstEditSays) {
     return box("edts", box("elst", u32s({1 << 24, 1}) + u64(length) + u64(start) + u32(0)));
   };
   struct {
+    const char* what;
     Bytes edits;
     int64_t skip, limit;
   } cases[] = {
-      {version0(500, 211), 422, 2000},
-      {version1(500, 211), 422, 2000},
-      {version0(0, 211), 422, INT64_MAX},
-      {version0(500, UINT32_MAX), 0, INT64_MAX},  // a pause
-      {version1(UINT64_MAX, uint64_t{1} << 62), INT64_MAX, INT64_MAX},
-      {version1(uint64_t{1} << 40, uint64_t{1} << 40), int64_t{1} << 41, int64_t{1} << 42},
-      {box("edts", box("elst", u32s({0, 2, 500, 211, 0}))), 0, INT64_MAX},  // cut
+      {"short numbers", version0(500, 211), 422, 2000},
+      {"long numbers", version1(500, 211), 422, 2000},
+      {"up to the end", version0(0, 211), 422, INT64_MAX},
+      {"a pause", version0(500, UINT32_MAX), 0, INT64_MAX},
+      {"nonsense", version1(UINT64_MAX, uint64_t{1} << 62), INT64_MAX, INT64_MAX},
+      {"much", version1(uint64_t{1} << 40, uint64_t{1} << 40), int64_t{1} << 41, int64_t{1} << 42},
+      {"a cut table", box("edts", box("elst", u32s({0, 2, 500, 211, 0}))), 0, INT64_MAX},
   };
   for (const auto& c : cases) {
     File file;
     file.edits = c.edits;
     const auto track = read(file.all());
     ASSERT_TRUE(track) << track.err().text();
-    EXPECT_EQ(track->skip(2000), c.skip);
-    EXPECT_EQ(track->limit(2000), c.limit);
+    EXPECT_EQ(track->skip(2000), c.skip) << c.what;
+    EXPECT_EQ(track->limit(2000), c.limit) << c.what;
   }
 }
 
