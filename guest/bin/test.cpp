@@ -28,7 +28,10 @@ static bool file(std::string_view option, const std::string& name) {
 
 int main(int argc, char** argv) {
   if (argc == 3) return !file(argv[1], argv[2]);
-  if (argc != 4) fail("usage: test -efdrwx file, or test a = b");
+  if (argc != 4) {
+    write(2, "usage: test -efdrwx file, or test a = b\n");
+    exits("usage");
+  }
   std::string_view a = argv[1], how = argv[2], b = argv[3];
   if (how == "=") return a != b;
   if (how == "!=") return a == b;

@@ -211,13 +211,15 @@ void runall(Input& in) {
   place = outer;
 }
 
-// Runs with other arguments in $*.
+// Runs with other arguments in $*, and in $0 what they are for.
 template <class F>
 void witharguments(const Words& args, F f) {
-  Words old = get("*");
+  Words old = get("*"), name = get("0");
   set("*", Words(args.begin() + 1, args.end()));
+  set("0", {args[0]});
   f();
   set("*", old);
+  set("0", name);
 }
 
 void cd(const Words& args) {
@@ -428,6 +430,7 @@ int main(int argc, char** argv) {
     if (fd < 0) fail(errstr());
   }
   set("*", Words(args.names.begin() + 1, args.names.end()));
+  set("0", {args.names[0]});
 
   if (interactive) notify(interrupted);
   if (login) {

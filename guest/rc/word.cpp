@@ -19,7 +19,9 @@ struct Variable {
 std::vector<Variable> variables;
 
 // What stays with the shell: the arguments, and what lasts for one command.
-bool own(const std::string& name) { return name == "*" || name == "status" || name == "apid"; }
+bool own(const std::string& name) {
+  return name == "*" || name == "0" || name == "status" || name == "apid";
+}
 
 auto find(const std::string& name) { return std::ranges::find(variables, name, &Variable::name); }
 
@@ -46,7 +48,7 @@ Words split(std::string_view text, std::string_view separators) {
 Words get(const std::string& name) {
   if (name == "status") return {status};
   if (name == "pid") return {std::to_string(getpid())};
-  if (name[0] >= '0' && name[0] <= '9') {
+  if (name[0] >= '1' && name[0] <= '9') {
     Words all = get("*");
     size_t i = size_t(number(name)) - 1;
     return i < all.size() ? Words{all[i]} : Words{};
