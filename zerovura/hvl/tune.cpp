@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/text.h"
+#include "zerovura/music/latin.h"
 
 namespace zerovura::hvl {
 namespace {
@@ -86,15 +86,11 @@ Instrument readinstrument(ByteReader& in, bool ahx, int version) {
   return i;
 }
 
-// A text that ends with a zero byte: ISO 8859-1, without control characters.
-std::string readname(ByteReader& in) {
-  std::string name;
-  while (in.left()) {
-    const uint8_t byte = in.u8();
-    if (!byte) break;
-    if (byte >= 0x20 && (byte < 0x7F || byte >= 0xA0)) base::appendrune(name, byte);
-  }
-  name.resize(name.find_last_not_of(' ') + 1);
+// The first of the names, which it takes away.
+std::string takename(std::span<const uint8_t>& names) {
+  const std::string name = music::latin(names);
+  const auto end = std::ranges::find(names, 0);
+  names = {end == names.end() ? end : end + 1, names.end()};
   return name;
 }
 
@@ -163,10 +159,9 @@ music::Result<std::shared_ptr<Tune>> Tune::Parse(std::span<const uint8_t> file) 
     t.instruments.push_back(readinstrument(in, t.ahx, t.version));
   if (in.truncated()) return music::Err("hvl: the file is cut short");
 
-  ByteReader names(file);
-  names.skip(base::be<uint16_t>(&file[4]));
-  t.title = readname(names);
-  for (int i = 1; i <= instruments; i++) t.instruments[i].name = readname(names);
+  auto names = file.subspan(std::min<size_t>(base::be<uint16_t>(&file[4]), file.size()));
+  t.title = takename(names);
+  for (int i = 1; i <= instruments; i++) t.instruments[i].name = takename(names);
   return tune;
 }
 

@@ -9,8 +9,6 @@
 namespace zerovura::med {
 namespace {
 
-constexpr size_t kMostProgram = 128, kMostWaves = 64;
-
 bool begins(Bytes data, std::string_view mark, size_t at = 0) {
   return data.size() >= at + mark.size() && std::ranges::equal(data.subspan(at, mark.size()), mark);
 }

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "base/words.h"
 #include "zerovura/internal/powerpacker/powerpacker.h"
 #include "zerovura/med/reader.h"
+#include "zerovura/music/latin.h"
 
 namespace zerovura::med {
 namespace {
@@ -19,7 +19,6 @@ using base::Result;
 constexpr size_t kHead = 52, kSongHead = 788;
 constexpr size_t kMostSongs = 64, kMostInstruments = 63;
 constexpr int kMostTracks = 64, kMostRows = 3200;
-constexpr int kMostProgram = 128, kMostWaves = 64;
 
 class Reader {
  public:
@@ -63,12 +62,7 @@ class Reader {
 };
 
 std::string Reader::text(uint64_t at, uint64_t size) const {
-  std::string text;
-  for (uint8_t c : bytes(at, size)) {
-    if (c == 0) break;
-    if (c >= 32 && c != 127) base::appendrune(text, c);
-  }
-  return std::string(base::trim(text));
+  return std::string(base::trim(music::latin(bytes(at, size), 127)));
 }
 
 Err Reader::read() {

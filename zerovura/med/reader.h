@@ -11,6 +11,7 @@ namespace zerovura::med {
 using Bytes = std::span<const uint8_t>;
 
 inline constexpr base::ErrorValue kEndsEarly{"the MED file ends early"};
+inline constexpr int kMostProgram = 128, kMostWaves = 64;  // of a synthetic instrument
 
 // Reads any MED or OctaMED file. There may be no folder.
 music::Opened ParseIn(const music::Data& data, music::Folder* folder);

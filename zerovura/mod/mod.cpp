@@ -8,9 +8,9 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/text.h"
 #include "zerovura/internal/paula/ticks.h"
 #include "zerovura/mod/player.h"
+#include "zerovura/music/latin.h"
 
 namespace zerovura::mod {
 namespace {
@@ -58,16 +58,8 @@ bool probe15(Bytes data) {
   return highest <= 63 && have >= size - 2048 && have <= size + 65536;
 }
 
-// A title in ISO 8859-1, up to its end mark.
-std::string name(Bytes bytes) {
-  std::string text;
-  for (uint8_t c : bytes) {
-    if (c == 0) break;
-    if (c >= 32) base::appendrune(text, c);
-  }
-  text.resize(text.find_last_not_of(' ') + 1);
-  return text;
-}
+// It keeps the control characters from 127 on.
+std::string name(Bytes bytes) { return music::latin(bytes, 126); }
 
 }  // namespace
 

@@ -6,8 +6,8 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "base/text.h"
 #include "zerovura/internal/paula/ticks.h"
+#include "zerovura/music/latin.h"
 #include "zerovura/okt/player.h"
 
 namespace zerovura::okt {
@@ -19,16 +19,6 @@ constexpr auto kTick = std::chrono::milliseconds(20);
 constexpr int64_t kMostTicks = 180000;  // an hour of them
 constexpr size_t kMostSamples = 36, kMostPatterns = 256;
 constexpr size_t kMostRows = 1024;
-
-std::string name(Bytes bytes) {
-  std::string text;
-  for (uint8_t c : bytes) {
-    if (c == 0) break;
-    if (c >= 32 && (c < 127 || c >= 160)) base::appendrune(text, c);
-  }
-  text.resize(text.find_last_not_of(' ') + 1);
-  return text;
-}
 
 std::vector<Module::Channel> channels(Bytes setup) {
   std::vector<Module::Channel> all;
@@ -50,7 +40,7 @@ std::vector<Stored> samples(Bytes body) {
   std::vector<Stored> all;
   for (; body.size() >= 32 && all.size() < kMostSamples; body = body.subspan(32)) {
     auto word = [&](size_t at) { return int(base::be<uint16_t>(&body[at])); };
-    Stored s{.sample = {.Name = name(body.first(20)),
+    Stored s{.sample = {.Name = music::latin(body.first(20)),
                         .Volume = std::min(word(28), 64),
                         .Type = word(30)},
              .length = base::be<uint32_t>(&body[20]) & ~1u};
