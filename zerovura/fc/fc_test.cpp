@@ -46,23 +46,25 @@ struct Song {
 
 TEST(FutureComposer, PlaysAToneAtItsPitchAndLevel) {
   const struct {
+    const char* what;
     Song song;
-    int side;
-    double pitch, level;
+    music::Tone tone;
   } cases[] = {
-      {{.rows = {24, 0}}, 0, 258.97, -10.3},
-      {{.v14 = true, .rows = {24, 0}}, 0, 258.97, -10.3},
-      {{.v14 = true, .rows = {24, 0}, .frequency = {0xE2, 10, 0, 0xE1}}, 0, 258.97, -10.3},
-      {{.rows = {24, 0}, .volume = {1, 0, 0, 0, 0, 32, 0xE1}}, 0, 258.97, -16.3},
-      {{.rows = {24, 0}, .columns = {0, 0, 0, 1, 12, 0, 0, 0, 0, 0, 0, 0}}, 1, 517.94, -10.3},
-      {{.rows = {24, 0}, .frequency = {0xE4, 0, 0x80 + 12, 0xE1}}, 0, 0, -200},
+      {"a note", {.rows = {24, 0}}, {0, 258.97, -10.3}},
+      {"in version 1.4", {.v14 = true, .rows = {24, 0}}, {0, 258.97, -10.3}},
+      {"a waveform",
+       {.v14 = true, .rows = {24, 0}, .frequency = {0xE2, 10, 0, 0xE1}},
+       {0, 258.97, -10.3}},
+      {"half as loud", {.rows = {24, 0}, .volume = {1, 0, 0, 0, 0, 32, 0xE1}}, {0, 258.97, -16.3}},
+      {"an octave higher, in the second voice",
+       {.rows = {24, 0}, .columns = {0, 0, 0, 1, 12, 0, 0, 0, 0, 0, 0, 0}},
+       {1, 517.94, -10.3}},
+      {"a sound that is not started",
+       {.rows = {24, 0}, .frequency = {0xE4, 0, 0x80 + 12, 0xE1}},
+       {0, 0, -200}},
   };
-  for (auto& c : cases) {
-    music::Sound sound = music::Play(c.song.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.1);
-    EXPECT_NEAR(sound.level(c.side), c.level, 0.05);
-    EXPECT_EQ(sound.peak(1 - c.side), 0);
-  }
+  for (auto& [what, song, tone] : cases)
+    music::CheckTone(what, music::Play(song.open(), 2).cut(0.5, 1.5), tone, 0.1, 0.05);
 }
 
 // The first voice's register after each tick, from the first note on.
@@ -80,44 +82,57 @@ std::vector<int> after(const Song& song, size_t ticks, bool volumes = false) {
 
 TEST(FutureComposer, RunsTheProgramOfTheFrequency) {
   using Values = std::vector<int>;
-  const std::pair<Song, Values> cases[] = {
-      // Transposes, absolute notes, and a loop; the last one of a program stays.
-      {{.rows = {24, 0}, .frequency = {0, 4, 7, 0x8C, 0xE0, 1}},
+  const struct {
+    const char* what;
+    Song song;
+    Values want;
+  } cases[] = {
+      {"transposes, a note of its own, and a loop",
+       {.rows = {24, 0}, .frequency = {0, 4, 7, 0x8C, 0xE0, 1}},
        {428, 339, 285, 856, 339, 285, 856}},
-      {{.rows = {24, 0}, .frequency = {0, 12, 0xE1}}, {428, 214, 214}},
-      // A jump to an end mark takes it as a note.
-      {{.rows = {24, 0}, .frequency = {0, 0xE0, 3, 0xE1}}, {428, 404}},
-      // Waiting, and a wait of nothing.
-      {{.rows = {24, 0}, .frequency = {0, 0xE8, 3, 12, 0xE1}}, {428, 428, 428, 428, 214}},
-      {{.rows = {24, 0}, .frequency = {0, 0xE8, 0, 12, 0xE1}}, {428, 214, 214}},
-      // Vibrato begins in the middle and rises; an octave lower it is twice as wide.
-      {{.rows = {36, 0}, .volume = {1, 0, 2, 4, 1, 64, 0xE1}, .speed = 12},
+      {"the last one stays", {.rows = {24, 0}, .frequency = {0, 12, 0xE1}}, {428, 214, 214}},
+      {"a jump to an end mark takes it as a note",
+       {.rows = {24, 0}, .frequency = {0, 0xE0, 3, 0xE1}},
+       {428, 404}},
+      {"a wait", {.rows = {24, 0}, .frequency = {0, 0xE8, 3, 12, 0xE1}}, {428, 428, 428, 428, 214}},
+      {"a wait for 0", {.rows = {24, 0}, .frequency = {0, 0xE8, 0, 12, 0xE1}}, {428, 214, 214}},
+      {"vibrato begins in the middle and rises",
+       {.rows = {36, 0}, .volume = {1, 0, 2, 4, 1, 64, 0xE1}, .speed = 12},
        {214, 218, 222, 222, 218, 214, 210, 206}},
-      {{.rows = {24, 0}, .volume = {1, 0, 2, 4, 0, 64, 0xE1}, .speed = 12},
+      {"an octave lower it is twice as wide",
+       {.rows = {24, 0}, .volume = {1, 0, 2, 4, 0, 64, 0xE1}, .speed = 12},
        {436, 444, 444, 436, 428}},
-      // The pitch bends every second tick, and stops at the limits.
-      {{.rows = {24, 0}, .frequency = {0xEA, 0xF0, 2, 0, 0xE1}}, {444, 444, 460, 460, 460}},
-      {{.rows = {1, 0}, .frequency = {0xEA, 0x80, 9, 0, 0xE1}}, {1712, 1712}},
-      {{.v14 = true, .rows = {1, 0}, .frequency = {0xEA, 0x80, 9, 0, 0xE1}},
+      {"a bend, every second tick",
+       {.rows = {24, 0}, .frequency = {0xEA, 0xF0, 2, 0, 0xE1}},
+       {444, 444, 460, 460, 460}},
+      {"bent to the limit", {.rows = {1, 0}, .frequency = {0xEA, 0x80, 9, 0, 0xE1}}, {1712, 1712}},
+      {"a limit of version 1.4",
+       {.v14 = true, .rows = {1, 0}, .frequency = {0xEA, 0x80, 9, 0, 0xE1}},
        {1744, 1744, 1872, 1872}},
-      // Portamento takes its speed from the next row.
-      {{.rows = {24, 0x80, 0, 4}, .speed = 4}, {424, 420, 416, 412}},
-      {{.v14 = true, .rows = {24, 0x80, 0, 0x24}, .speed = 4}, {428, 432, 432, 436}},
+      {"portamento, with the speed of the next row",
+       {.rows = {24, 0x80, 0, 4}, .speed = 4},
+       {424, 420, 416, 412}},
+      {"portamento of version 1.4",
+       {.v14 = true, .rows = {24, 0x80, 0, 0x24}, .speed = 4},
+       {428, 432, 432, 436}},
   };
-  for (size_t i = 0; i < std::size(cases); i++)
-    EXPECT_EQ(after(cases[i].first, cases[i].second.size()), cases[i].second) << i;
+  for (auto& [what, song, want] : cases) EXPECT_EQ(after(song, want.size()), want) << what;
 }
 
 TEST(FutureComposer, RunsTheProgramOfTheVolume) {
-  const std::pair<Bytes, std::vector<int>> cases[] = {
-      {{1, 0, 0, 0, 0, 64, 32, 16, 0xE0, 6}, {64, 32, 16, 32, 16}},
-      {{2, 0, 0, 0, 0, 64, 32, 0xE1}, {64, 64, 32, 32}},
-      {{1, 0, 0, 0, 0, 64, 0xE8, 2, 32, 0xE1}, {64, 64, 64, 64, 32}},
-      {{1, 0, 0, 0, 0, 20, 0xEA, 0xF6, 5, 0xE1}, {20, 10, 10, 0, 0, 0}},
-      {{1, 0, 0, 0, 0, 20, 0xEA, 5, 0, 7, 0xE1}, {20, 20, 7, 7}},
+  const struct {
+    const char* what;
+    Bytes program;
+    std::vector<int> want;
+  } cases[] = {
+      {"a loop", {1, 0, 0, 0, 0, 64, 32, 16, 0xE0, 6}, {64, 32, 16, 32, 16}},
+      {"half the speed", {2, 0, 0, 0, 0, 64, 32, 0xE1}, {64, 64, 32, 32}},
+      {"a wait", {1, 0, 0, 0, 0, 64, 0xE8, 2, 32, 0xE1}, {64, 64, 64, 64, 32}},
+      {"a slide down to 0", {1, 0, 0, 0, 0, 20, 0xEA, 0xF6, 5, 0xE1}, {20, 10, 10, 0, 0, 0}},
+      {"a slide of no length", {1, 0, 0, 0, 0, 20, 0xEA, 5, 0, 7, 0xE1}, {20, 20, 7, 7}},
   };
-  for (auto& [program, want] : cases)
-    EXPECT_EQ(after({.rows = {24, 0}, .volume = program}, want.size(), true), want);
+  for (auto& [what, program, want] : cases)
+    EXPECT_EQ(after({.rows = {24, 0}, .volume = program}, want.size(), true), want) << what;
 }
 
 TEST(FutureComposer, MeasuresItsSongs) {

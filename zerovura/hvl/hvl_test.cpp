@@ -225,23 +225,24 @@ TEST(Waves, FollowTheirRules) {
 
 TEST(Player, PlaysATone) {
   const struct {
+    const char* what;
     Module module;
     int side;
     double pitch, level;
   } cases[] = {
-      {{.steps = {{kNote, 1}}}, 0, 258.97, -10.8},
-      {{.channel = 1, .steps = {{kNote, 1}}}, 1, 258.97, -10.8},
-      {{.multiplier = 4, .steps = {{kNote, 1}}, .transpose = 12}, 0, 517.94, -10.8},
-      {{.steps = {{kNote, 1, {{{0xC, 32}, {}}}}}}, 0, 258.97, -16.8},
-      {{.ahx = false, .steps = {{kNote, 1}}, .mixgain = 50}, 0, 258.97, -16.8},
+      {"a note", {.steps = {{kNote, 1}}}, 0, 258.97, -10.8},
+      {"on the right", {.channel = 1, .steps = {{kNote, 1}}}, 1, 258.97, -10.8},
+      {"four calls", {.multiplier = 4, .steps = {{kNote, 1}}, .transpose = 12}, 0, 517.94, -10.8},
+      {"half as loud", {.steps = {{kNote, 1, {{{0xC, 32}, {}}}}}}, 0, 258.97, -16.8},
+      {"half the gain", {.ahx = false, .steps = {{kNote, 1}}, .mixgain = 50}, 0, 258.97, -16.8},
   };
   for (const auto& c : cases) {
     Module module = c.module;
     module.tracklength = 64;
     music::Sound sound = music::Play(module.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.1);
-    EXPECT_NEAR(sound.level(c.side), c.level, 0.1);
-    EXPECT_LT(sound.level(1 - c.side), -55);
+    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.1) << c.what;
+    EXPECT_NEAR(sound.level(c.side), c.level, 0.1) << c.what;
+    EXPECT_LT(sound.level(1 - c.side), -55) << c.what;
   }
 }
 
@@ -272,6 +273,12 @@ std::vector<int> after(const Module& module, size_t calls, Value value) {
   return values;
 }
 
+struct Row {
+  const char* what;
+  Module module;
+  std::vector<int> want;
+};
+
 Instrument with(std::vector<Entry> list, uint8_t speed = 1) {
   Instrument i = loud();
   i.list = std::move(list);
@@ -287,28 +294,34 @@ TEST(Player, ChangesThePeriod) {
   auto list = [](std::vector<Entry> entries) {
     return Module{.steps = {step(kNote, 1)}, .instruments = {with(std::move(entries))}};
   };
-  const std::pair<Module, std::vector<int>> cases[] = {
-      {{.steps = {step(kNote, 1), step(0, 0, 1, 10)}}, {428, 428, 428, 428, 428, 428, 418, 408}},
-      {{.steps = {step(kNote, 1), step(0, 0, 2, 10)}}, {428, 428, 428, 428, 428, 428, 438, 448}},
-      // Portamento ends at the note; without a speed it keeps the last one.
-      {{.steps = {step(kNote, 1, 0xF, 2), step(kNote + 1, 0, 3, 10), step(0, 0, 3, 0)}},
+  const Row cases[] = {
+      {"up",
+       {.steps = {step(kNote, 1), step(0, 0, 1, 10)}},
+       {428, 428, 428, 428, 428, 428, 418, 408}},
+      {"down",
+       {.steps = {step(kNote, 1), step(0, 0, 2, 10)}},
+       {428, 428, 428, 428, 428, 428, 438, 448}},
+      {"toward a note, at the speed before",
+       {.steps = {step(kNote, 1, 0xF, 2), step(kNote + 1, 0, 3, 10), step(0, 0, 3, 0)}},
        {428, 428, 418, 408, 404, 404}},
-      {{.steps = {step(kNote, 1, 0xF, 1), step(0, 0, 0xE, 0x15), step(0, 0, 0xE, 0x23)}},
+      {"up once and down once",
+       {.steps = {step(kNote, 1, 0xF, 1), step(0, 0, 0xE, 0x15), step(0, 0, 0xE, 0x23)}},
        {428, 423, 426}},
-      // Delayed by two frames.
-      {{.steps = {step(kNote, 1, 0xF, 4), step(kNote + 12, 0, 0xE, 0xD2)}},
+      {"a note delayed by two frames",
+       {.steps = {step(kNote, 1, 0xF, 4), step(kNote + 12, 0, 0xE, 0xD2)}},
        {428, 428, 428, 428, 428, 428, 214, 214}},
-      {{.steps = {step(kNote, 1)}, .instruments = {vibrato}}, {428, 428, 433, 435, 433, 428, 422}},
-      // The list changes notes, also to fixed ones, slides, and jumps.
-      {list({{1, 1}, {5}, {8}, {13, 0, true}}), {428, 339, 285, 1712, 1712}},
-      {list({{1, 1}, {5, 0, false, {{{5, 0}, {}}}}}), {428, 339, 428, 339, 428}},
-      {list({{1, 1, false, {{{1, 10}, {}}}}}), {418, 408, 408}},
-      {list({{1, 1, false, {{{2, 10}, {}}}}, {}}), {438, 438, 438}},
+      {"vibrato",
+       {.steps = {step(kNote, 1)}, .instruments = {vibrato}},
+       {428, 428, 433, 435, 433, 428, 422}},
+      {"notes of the list, and a fixed one",
+       list({{1, 1}, {5}, {8}, {13, 0, true}}),
+       {428, 339, 285, 1712, 1712}},
+      {"the list jumps", list({{1, 1}, {5, 0, false, {{{5, 0}, {}}}}}), {428, 339, 428, 339, 428}},
+      {"a slide in the list", list({{1, 1, false, {{{1, 10}, {}}}}}), {418, 408, 408}},
+      {"a slide that an entry ends", list({{1, 1, false, {{{2, 10}, {}}}}, {}}), {438, 438, 438}},
   };
-  for (size_t i = 0; i < std::size(cases); i++)
-    EXPECT_EQ(after(cases[i].first, cases[i].second.size(), [](auto& v) { return v.audioperiod; }),
-              cases[i].second)
-        << i;
+  for (auto& [what, module, want] : cases)
+    EXPECT_EQ(after(module, want.size(), [](auto& v) { return v.audioperiod; }), want) << what;
 }
 
 TEST(Player, ChangesTheVolume) {
@@ -322,29 +335,32 @@ TEST(Player, ChangesTheVolume) {
     return Module{.steps = {step(kNote, 1)},
                   .instruments = {with({{1, 1}, {0, 0, false, {{{12, param}, {}}}}})}};
   };
-  const std::pair<Module, std::vector<int>> cases[] = {
-      {{.steps = {step(kNote, 1)}, .instruments = {soft}}, {32, 64, 48, 32, 32, 16, 0, 0}},
-      {{.steps = {step(kNote, 1, 0xA, 0x02)}}, {62, 60, 58}},
-      {{.steps = {step(kNote, 1, 0xC, 0x10)}}, {16, 16}},
-      {{.steps = {step(kNote, 1, 0xC, 0x90)}}, {64, 64}},
-      {{.steps = {step(kNote, 1, 0xC, 0x60)}}, {16, 16}},
-      {{.steps = {step(kNote, 1, 0xC, 0xA8)}}, {8, 8}},
-      {{.steps = {step(kNote, 1, 0xC, 0x95)}}, {64, 64}},
-      {{.steps = {step(kNote, 1, 0xE, 0xC2)}}, {64, 64, 0, 0}},
-      {{.steps = {step(kNote, 1, 0xE, 0xB4), step(0, 0, 0xE, 0xA2)}}, {60, 60, 60, 60, 60, 60, 62}},
-      // Cut two frames before the next note, at once or slowly.
-      {{.steps = {step(kNote, 1), step(kNote, 1)}, .instruments = {cut}},
+  const Row cases[] = {
+      {"an envelope",
+       {.steps = {step(kNote, 1)}, .instruments = {soft}},
+       {32, 64, 48, 32, 32, 16, 0, 0}},
+      {"a slide", {.steps = {step(kNote, 1, 0xA, 0x02)}}, {62, 60, 58}},
+      {"the note's", {.steps = {step(kNote, 1, 0xC, 0x10)}}, {16, 16}},
+      {"all channels', at its highest", {.steps = {step(kNote, 1, 0xC, 0x90)}}, {64, 64}},
+      {"all channels'", {.steps = {step(kNote, 1, 0xC, 0x60)}}, {16, 16}},
+      {"the channel's", {.steps = {step(kNote, 1, 0xC, 0xA8)}}, {8, 8}},
+      {"nothing", {.steps = {step(kNote, 1, 0xC, 0x95)}}, {64, 64}},
+      {"cut after two frames", {.steps = {step(kNote, 1, 0xE, 0xC2)}}, {64, 64, 0, 0}},
+      {"down once, up once",
+       {.steps = {step(kNote, 1, 0xE, 0xB4), step(0, 0, 0xE, 0xA2)}},
+       {60, 60, 60, 60, 60, 60, 62}},
+      {"cut two frames before the next note",
+       {.steps = {step(kNote, 1), step(kNote, 1)}, .instruments = {cut}},
        {64, 64, 64, 64, 0, 0, 64}},
-      {{.steps = {step(kNote, 1), step(kNote, 1)}, .instruments = {release}},
+      {"released two frames before the next note",
+       {.steps = {step(kNote, 1), step(kNote, 1)}, .instruments = {release}},
        {64, 64, 64, 64, 32, 0, 64}},
-      {list(32), {64, 32, 32}},
-      {list(80 + 16), {64, 16, 16}},
-      {list(160 + 8), {64, 8, 8}},
+      {"the note's, from the list", list(32), {64, 32, 32}},
+      {"all channels', from the list", list(80 + 16), {64, 16, 16}},
+      {"the channel's, from the list", list(160 + 8), {64, 8, 8}},
   };
-  for (size_t i = 0; i < std::size(cases); i++)
-    EXPECT_EQ(after(cases[i].first, cases[i].second.size(), [](auto& v) { return v.audiovolume; }),
-              cases[i].second)
-        << i;
+  for (auto& [what, module, want] : cases)
+    EXPECT_EQ(after(module, want.size(), [](auto& v) { return v.audiovolume; }), want) << what;
 }
 
 TEST(Player, SweepsFilterAndSquare) {

@@ -73,72 +73,79 @@ Values after(const Tune& tune, size_t ticks, bool volumes = false) {
   return values;
 }
 
+struct Row {
+  const char* what;
+  Tune tune;
+  Values want;
+};
+
 std::vector<Tune::Entry> note(int n, std::vector<Command> commands = {}) {
   return {{0, 0, n, 1, std::move(commands)}};
 }
 
 TEST(MED, PlaysATone) {
   const struct {
+    const char* what;
     Tune tune;
-    int side;
-    double pitch, level;
+    music::Tone tone;
   } cases[] = {
-      {{.cells = note(13)}, 0, 258.97, -9.1},
-      {{.cells = {{0, 1, 13, 1}}}, 1, 258.97, -9.1},
-      {{.cells = note(13, {{0x0C, 0x32}})}, 0, 258.97, -15.1},
-      {{.cells = note(13, {{0x0C, 0x20}}), .flags = 0x10}, 0, 258.97, -15.1},
-      {{.cells = note(13, {{0x0C, 0x3F}}), .flags = 0x10, .vol7 = true}, 0, 258.97, -15.1},
-      {{.cells = note(13), .change = [](Instrument& in) { in.Disabled = true; }}, 0, 0, -200},
-      {{.cells = note(13), .tracks = 8}, 0, 258.97, -15.1},
+      {"a note", {.cells = note(13)}, {0, 258.97, -9.1}},
+      {"on the second track", {.cells = {{0, 1, 13, 1}}}, {1, 258.97, -9.1}},
+      {"volume in decimal", {.cells = note(13, {{0x0C, 0x32}})}, {0, 258.97, -15.1}},
+      {"volume in hex", {.cells = note(13, {{0x0C, 0x20}}), .flags = 0x10}, {0, 258.97, -15.1}},
+      {"volume up to 127",
+       {.cells = note(13, {{0x0C, 0x3F}}), .flags = 0x10, .vol7 = true},
+       {0, 258.97, -15.1}},
+      {"an instrument switched off",
+       {.cells = note(13), .change = [](Instrument& in) { in.Disabled = true; }},
+       {0, 0, -200}},
+      {"one of eight tracks", {.cells = note(13), .tracks = 8}, {0, 258.97, -15.1}},
   };
   for (auto& c : cases) {
     Tune tune = c.tune;
     tune.rows = 64;
-    const music::Sound sound = music::Play(tune.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.1) << &c - cases;
-    EXPECT_NEAR(sound.level(c.side), c.level, 0.15) << &c - cases;
-    EXPECT_EQ(sound.peak(1 - c.side), 0);
+    music::CheckTone(c.what, music::Play(tune.open(), 2).cut(0.5, 1.5), c.tone);
   }
 }
 
 TEST(MED, RunsCommands) {
-  const std::pair<Tune, Values> periods[] = {
-      {{.cells = note(13, {{0, 0x37}})}, {428, 360, 286, 428, 360, 286}},
-      {{.cells = note(13, {{1, 5}})}, {423, 418, 413}},
-      {{.cells = note(13, {{1, 5}}), .flags = 0x20}, {428, 423, 418}},
-      {{.cells = note(13, {{2, 5}})}, {433, 438, 443}},
-      {{.cells = note(13, {{0x11, 5}})}, {423, 423}},
-      {{.cells = note(13, {{0x12, 0x25}})}, {443, 443}},
-      {{.cells = {{0, 0, 13, 1}, {1, 0, 15, 0, {{3, 30}}}}, .speed = 3},
+  const Row periods[] = {
+      {"arpeggio", {.cells = note(13, {{0, 0x37}})}, {428, 360, 286, 428, 360, 286}},
+      {"up", {.cells = note(13, {{1, 5}})}, {423, 418, 413}},
+      {"up, after the first tick", {.cells = note(13, {{1, 5}}), .flags = 0x20}, {428, 423, 418}},
+      {"down", {.cells = note(13, {{2, 5}})}, {433, 438, 443}},
+      {"up once", {.cells = note(13, {{0x11, 5}})}, {423, 423}},
+      {"down once, by 15 at most", {.cells = note(13, {{0x12, 0x25}})}, {443, 443}},
+      {"toward a note",
+       {.cells = {{0, 0, 13, 1}, {1, 0, 15, 0, {{3, 30}}}}, .speed = 3},
        {428, 428, 428, 428, 398, 381, 381, 381, 381}},
-      {{.cells = note(13, {{0x14, 0x48}})}, {428, 434, 439, 442, 443, 442}},
-      {{.cells = note(13, {{0x04, 0x44}})}, {428, 434, 439, 442, 443, 442}},
-      // A finetune of its own note; a delayed one.
-      {{.cells = note(13, {{0x15, 7}})}, {407, 407}},
-      {{.cells = note(13, {{0x1F, 0x20}})}, {0, 0, 428}},
-      // Notes above three octaves, and where they are played as they are.
-      {{.cells = note(37)}, {214}},
-      {{.cells = note(37), .flags2 = 0x80, .version = 2}, {107}},
-      {{.cells = note(49),
+      {"vibrato", {.cells = note(13, {{0x14, 0x48}})}, {428, 434, 439, 442, 443, 442}},
+      {"vibrato, doubled", {.cells = note(13, {{0x04, 0x44}})}, {428, 434, 439, 442, 443, 442}},
+      {"a finetune of its own note", {.cells = note(13, {{0x15, 7}})}, {407, 407}},
+      {"a delayed note", {.cells = note(13, {{0x1F, 0x20}})}, {0, 0, 428}},
+      {"above three octaves", {.cells = note(37)}, {214}},
+      {"above three octaves, as it is", {.cells = note(37), .flags2 = 0x80, .version = 2}, {107}},
+      {"above four octaves, transposed",
+       {.cells = note(49),
         .flags2 = 0x80,
         .version = 2,
         .change = [](Instrument& in) { in.Transpose = 1; }},
        {101}},
   };
-  for (auto& [tune, want] : periods)
-    EXPECT_EQ(after(tune, want.size()), want) << tune.cells[0].commands.size() << want[0];
+  for (auto& [what, tune, want] : periods) EXPECT_EQ(after(tune, want.size()), want) << what;
 
-  const std::pair<Tune, Values> volumes[] = {
-      {{.cells = note(13, {{0x0D, 0x02}})}, {62, 60, 58}},
-      {{.cells = note(13, {{0x0C, 0x10}, {0x0A, 0x20}})}, {12, 14, 16}},
-      {{.cells = note(13, {{0x18, 2}})}, {64, 64, 0, 0}},
-      {{.cells = note(13, {{0x1B, 4}})}, {60, 60}},
-      {{.cells = note(13, {{0x0C, 0x32}, {0x07, 0x88}})}, {32, 32, 54, 63, 54, 32}},
-      {{.cells = {{0, 0, 13, 1}, {1, 0, -1, 0}}, .speed = 2}, {64, 64, 0}},
-      {{.cells = note(13), .change = [](Instrument& in) { in.Hold = 4, in.Decay = 16; }},
+  const Row volumes[] = {
+      {"a slide down", {.cells = note(13, {{0x0D, 0x02}})}, {62, 60, 58}},
+      {"a slide up", {.cells = note(13, {{0x0C, 0x10}, {0x0A, 0x20}})}, {12, 14, 16}},
+      {"cut after two ticks", {.cells = note(13, {{0x18, 2}})}, {64, 64, 0, 0}},
+      {"down once", {.cells = note(13, {{0x1B, 4}})}, {60, 60}},
+      {"tremolo", {.cells = note(13, {{0x0C, 0x32}, {0x07, 0x88}})}, {32, 32, 54, 63, 54, 32}},
+      {"a note off", {.cells = {{0, 0, 13, 1}, {1, 0, -1, 0}}, .speed = 2}, {64, 64, 0}},
+      {"held, then fading",
+       {.cells = note(13), .change = [](Instrument& in) { in.Hold = 4, in.Decay = 16; }},
        {64, 64, 64, 64, 51, 38, 26, 13, 0, 0}},
   };
-  for (auto& [tune, want] : volumes) EXPECT_EQ(after(tune, want.size(), true), want) << want[1];
+  for (auto& [what, tune, want] : volumes) EXPECT_EQ(after(tune, want.size(), true), want) << what;
 }
 
 TEST(MED, PlaysTheRightOctave) {
@@ -163,25 +170,27 @@ TEST(MED, RunsSyntheticInstruments) {
                   in.Waves = {std::make_shared<const Samples>(samplesOf(music::SineWave())), flat};
                 }};
   };
-  const std::pair<Tune, Values> volumes[] = {
-      {synth({0x40, 0xF2, 1, 0xFF}, {0}), {64, 63, 62, 61}},
-      {synth({0x40, 0xF2, 1}, {0}), {64, 63, 62, 61}},
-      {synth({0x10, 0x20, 0xFE, 0}, {0}), {16, 32, 16, 32}},
-      {synth({0x10, 0xF1, 1, 0x20, 0xFF}, {0}), {16, 16, 16, 32, 32}},
-      {synth({0x10, 0x20, 0xFF}, {0}, 2), {16, 16, 32, 32}},
-      {synth({0xF0, 0}, {0}), {64, 64}},
-      {synth({0xF4, 1, 0xFF}, {0}), {16, 16}},
-      {synth({0x10, 0xFF, 0x30, 0xFF}, {0, 0xFA, 2, 0xFF}), {16, 16, 48, 48}},
+  const Row volumes[] = {
+      {"a slide", synth({0x40, 0xF2, 1, 0xFF}, {0}), {64, 63, 62, 61}},
+      {"a program without an end", synth({0x40, 0xF2, 1}, {0}), {64, 63, 62, 61}},
+      {"a loop", synth({0x10, 0x20, 0xFE, 0}, {0}), {16, 32, 16, 32}},
+      {"a wait", synth({0x10, 0xF1, 1, 0x20, 0xFF}, {0}), {16, 16, 16, 32, 32}},
+      {"half the speed", synth({0x10, 0x20, 0xFF}, {0}, 2), {16, 16, 32, 32}},
+      {"a speed of 0", synth({0xF0, 0}, {0}), {64, 64}},
+      {"a waveform as envelope", synth({0xF4, 1, 0xFF}, {0}), {16, 16}},
+      {"a jump by the other program",
+       synth({0x10, 0xFF, 0x30, 0xFF}, {0, 0xFA, 2, 0xFF}),
+       {16, 16, 48, 48}},
   };
-  for (auto& [tune, want] : volumes) EXPECT_EQ(after(tune, want.size(), true), want) << want[0];
+  for (auto& [what, tune, want] : volumes) EXPECT_EQ(after(tune, want.size(), true), want) << what;
 
-  const std::pair<Tune, Values> periods[] = {
-      {synth({0x40, 0xFF}, {0, 0xF2, 3, 0xFF}), {428, 431, 434, 437}},
-      {synth({0x40, 0xFF}, {0xFC, 0, 7, 12, 0xFD, 0, 0xFF}), {428, 286, 214, 428, 286}},
-      {synth({0x40, 0xFF}, {0xFC, 0, 7, 0xFF}), {428, 286, 428, 286}},
-      {synth({0x40, 0xFF}, {0xF4, 64, 0xF5, 128, 0xFF}), {428, 428, 439, 443}},
+  const Row periods[] = {
+      {"a slide", synth({0x40, 0xFF}, {0, 0xF2, 3, 0xFF}), {428, 431, 434, 437}},
+      {"arpeggio", synth({0x40, 0xFF}, {0xFC, 0, 7, 12, 0xFD, 0, 0xFF}), {428, 286, 214, 428, 286}},
+      {"arpeggio without its end", synth({0x40, 0xFF}, {0xFC, 0, 7, 0xFF}), {428, 286, 428, 286}},
+      {"vibrato", synth({0x40, 0xFF}, {0xF4, 64, 0xF5, 128, 0xFF}), {428, 428, 439, 443}},
   };
-  for (auto& [tune, want] : periods) EXPECT_EQ(after(tune, want.size()), want) << want[2];
+  for (auto& [what, tune, want] : periods) EXPECT_EQ(after(tune, want.size()), want) << what;
 
   EXPECT_NEAR(music::Play(synth({0x40, 0xFF}, {0, 0xFF}).open(), 1).pitch(0), 258.97, 0.1);
 }
@@ -189,32 +198,33 @@ TEST(MED, RunsSyntheticInstruments) {
 TEST(MED, MeasuresItsSongs) {
   const int64_t stop = Song::kStop;
   const struct {
+    const char* what;
     Tune tune;
     double length;
     bool loops = true;
   } cases[] = {
-      {{}, 0.48},
-      {{.cells = {{0, 0, 0, 0, {{0x16, 0}}}, {1, 0, 0, 0, {{0x16, 2}}}}}, 0.96},
-      {{.cells = {{0, 0, 0, 0, {{0x1E, 2}}}}}, 0.72},
-      {{.cells = {{1, 0, 0, 0, {{0x0F, 0xFE}}}}}, 0.12, false},
-      {{.cells = {{1, 0, 0, 0, {{0x0F, 0}}}}, .order = {0, 0}}, 0.48},
-      {{.cells = {{1, 0, 0, 0, {{0x1D, 2}}}}, .order = {0, 0}}, 0.48},
-      {{.cells = {{0, 0, 0, 0, {{0x09, 3}}}}}, 0.24},
-      {{.order = {0, stop}}, 0.46, false},
-      {{.order = {0, 7, Song::kJump - 0}}, 0.48},
-      {{.order = {7, Song::kJump - 0}}, 0, false},
-      {{.order = {}}, 0, false},
-      {{.tempo = 6}, 24 * 2.5 * 6 / 733.8401379310345},
-      {{.tempo = 125, .flags2 = 0x23}, 0.48},
-      {{.tempo = 0, .flags2 = 0x23}, 24 * 2.5},
-      {{.tempo = 65535, .flags2 = 0x3F}, 24 * 2.5 / 2040},
-      {{.tempo = 12, .flags = 0x40}, 24 * 2.5 / 99},
-      {{.tempo = 1, .flags = 0x40}, 24 * 2.5 / 179},
+      {"four rows", {}, 0.48},
+      {"two rows repeat", {.cells = {{0, 0, 0, 0, {{0x16, 0}}}, {1, 0, 0, 0, {{0x16, 2}}}}}, 0.96},
+      {"a row held for two more", {.cells = {{0, 0, 0, 0, {{0x1E, 2}}}}}, 0.72},
+      {"an end", {.cells = {{1, 0, 0, 0, {{0x0F, 0xFE}}}}}, 0.12, false},
+      {"on to the next position", {.cells = {{1, 0, 0, 0, {{0x0F, 0}}}}, .order = {0, 0}}, 0.48},
+      {"on to its third row", {.cells = {{1, 0, 0, 0, {{0x1D, 2}}}}, .order = {0, 0}}, 0.48},
+      {"half the speed", {.cells = {{0, 0, 0, 0, {{0x09, 3}}}}}, 0.24},
+      {"a stop in the order", {.order = {0, stop}}, 0.46, false},
+      {"a jump, and a block that does not exist", {.order = {0, 7, Song::kJump - 0}}, 0.48},
+      {"a jump to a block that does not exist", {.order = {7, Song::kJump - 0}}, 0, false},
+      {"no order", {.order = {}}, 0, false},
+      {"an old tempo", {.tempo = 6}, 24 * 2.5 * 6 / 733.8401379310345},
+      {"beats a minute", {.tempo = 125, .flags2 = 0x23}, 0.48},
+      {"no beats", {.tempo = 0, .flags2 = 0x23}, 24 * 2.5},
+      {"very many beats", {.tempo = 65535, .flags2 = 0x3F}, 24 * 2.5 / 2040},
+      {"eight channels", {.tempo = 12, .flags = 0x40}, 24 * 2.5 / 99},
+      {"eight channels, slowly", {.tempo = 1, .flags = 0x40}, 24 * 2.5 / 179},
   };
   for (auto& c : cases) {
     const music::Song song = c.tune.module()->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.0101) << &c - cases;
-    EXPECT_EQ(song.Loops, c.loops) << &c - cases;
+    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.0101) << c.what;
+    EXPECT_EQ(song.Loops, c.loops) << c.what;
   }
 }
 

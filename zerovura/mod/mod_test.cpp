@@ -98,47 +98,54 @@ std::vector<int> after(const Song& song, size_t ticks, bool volumes = false) {
 TEST(MOD, MovesThePitch) {
   // What the second row does to a note of 428 with this effect in the first, and with these.
   const struct {
+    const char* what;
     std::vector<Cell> cells;
     std::vector<int> want;
     int finetune = 0;
   } cases[] = {
-      {{{0, 0, 428, 1, 0x037}}, {428, 360, 285, 428, 360, 285}},
-      {{{0, 0, 428, 1, 0x448}}, {428, 428, 434, 439, 442, 443}},
-      {{{0, 0, 428, 1, 0x105}}, {428, 423, 418, 413, 408, 403}},
-      {{{0, 0, 428, 1, 0x205}}, {428, 433, 438, 443, 448, 453}},
-      {{{0, 0, 428, 1, 0xE15}}, {423, 423, 423, 423, 423, 423}},
-      {{{0, 0, 428, 1, 0xE25}}, {433, 433}},
-      {{{0, 0, 115, 1, 0x101}}, {113, 113}},
-      {{{0, 0, 116, 1, 0xF02}, {1, 0, 0, 0, 0x1FF}}, {113, 113, 113, 3954}},
-      // Toward a note, with the speed that it remembers.
-      {{{0, 0, 428, 1, 0xF03}, {1, 0, 381, 0, 0x314}, {2, 0, 0, 0, 0x300}},
+      {"arpeggio", {{0, 0, 428, 1, 0x037}}, {428, 360, 285, 428, 360, 285}},
+      {"vibrato", {{0, 0, 428, 1, 0x448}}, {428, 428, 434, 439, 442, 443}},
+      {"up", {{0, 0, 428, 1, 0x105}}, {428, 423, 418, 413, 408, 403}},
+      {"down", {{0, 0, 428, 1, 0x205}}, {428, 433, 438, 443, 448, 453}},
+      {"up once", {{0, 0, 428, 1, 0xE15}}, {423, 423, 423, 423, 423, 423}},
+      {"down once", {{0, 0, 428, 1, 0xE25}}, {433, 433}},
+      {"up to the limit", {{0, 0, 115, 1, 0x101}}, {113, 113}},
+      {"up beyond 0", {{0, 0, 116, 1, 0xF02}, {1, 0, 0, 0, 0x1FF}}, {113, 113, 113, 3954}},
+      {"toward a note, with the speed that it remembers",
+       {{0, 0, 428, 1, 0xF03}, {1, 0, 381, 0, 0x314}, {2, 0, 0, 0, 0x300}},
        {428, 428, 428, 428, 408, 388, 388, 381, 381}},
-      {{{0, 0, 428, 1, 0xE31}, {1, 0, 339, 0, 0x330}},
+      {"toward a note in semitones",
+       {{0, 0, 428, 1, 0xE31}, {1, 0, 339, 0, 0x330}},
        {428, 428, 428, 428, 428, 428, 428, 360, 339, 339}},
-      // An arpeggio may leave its row of the table; a period below 0 has no place in it.
-      {{{0, 0, 113, 1, 0x0F0}}, {114, 563}, 15},
-      // The note scaled where the table has none.
-      {{{0, 0, 56, 1, 0}}, {56, 56}},
-      {{{0, 0, 1712, 1, 0}}, {1628, 1628}, 7},
-      // A finetune of the row's own.
-      {{{0, 0, 428, 1, 0xE57}}, {407, 407}},
+      {"an arpeggio beyond its row of the table", {{0, 0, 113, 1, 0x0F0}}, {114, 563}, 15},
+      {"a note above the table", {{0, 0, 56, 1, 0}}, {56, 56}},
+      {"a note below the table, finetuned", {{0, 0, 1712, 1, 0}}, {1628, 1628}, 7},
+      {"a finetune of the row's own", {{0, 0, 428, 1, 0xE57}}, {407, 407}},
   };
   for (auto& c : cases) {
     Song song{.cells = c.cells, .finetune = c.finetune};
-    EXPECT_EQ(after(song, c.want.size()), c.want) << &c - cases;
+    EXPECT_EQ(after(song, c.want.size()), c.want) << c.what;
   }
 }
 
 TEST(MOD, MovesTheVolume) {
-  const std::pair<std::vector<Cell>, std::vector<int>> cases[] = {
-      {{{0, 0, 428, 1, 0xA02}}, {64, 62, 60, 58, 56, 54}},
-      {{{0, 0, 428, 1, 0xC20}, {1, 0, 0, 0, 0xA70}}, {32, 32, 32, 32, 32, 32, 32, 39, 46, 53}},
-      {{{0, 0, 428, 1, 0xEC2}}, {64, 64, 0, 0}},
-      {{{0, 0, 428, 1, 0xEB4}}, {60, 60}},
-      {{{0, 0, 428, 1, 0xC20}, {1, 0, 0, 0, 0x788}},
+  const struct {
+    const char* what;
+    std::vector<Cell> cells;
+    std::vector<int> want;
+  } cases[] = {
+      {"a slide down", {{0, 0, 428, 1, 0xA02}}, {64, 62, 60, 58, 56, 54}},
+      {"a slide up",
+       {{0, 0, 428, 1, 0xC20}, {1, 0, 0, 0, 0xA70}},
+       {32, 32, 32, 32, 32, 32, 32, 39, 46, 53}},
+      {"cut after two ticks", {{0, 0, 428, 1, 0xEC2}}, {64, 64, 0, 0}},
+      {"down once", {{0, 0, 428, 1, 0xEB4}}, {60, 60}},
+      {"tremolo",
+       {{0, 0, 428, 1, 0xC20}, {1, 0, 0, 0, 0x788}},
        {32, 32, 32, 32, 32, 32, 32, 32, 54, 63, 54, 32}},
   };
-  for (auto& [cells, want] : cases) EXPECT_EQ(after({.cells = cells}, want.size(), true), want);
+  for (auto& [what, cells, want] : cases)
+    EXPECT_EQ(after({.cells = cells}, want.size(), true), want) << what;
 }
 
 double seconds(const music::Opened& music) {
@@ -147,25 +154,25 @@ double seconds(const music::Opened& music) {
 
 TEST(MOD, MeasuresItsSongs) {
   const struct {
+    const char* what;
     std::vector<Cell> cells;
     Bytes order;
     double length;
     bool loops = true;
   } cases[] = {
-      {{}, {0}, 7.68},
-      {{{16, 0, 0, 0, 0xF00}}, {0}, 1.92, false},
-      {{{0, 0, 0, 0, 0xFFA}}, {0}, 3.85},
-      {{{4, 0, 0, 0, 0xE60}, {5, 0, 0, 0, 0xEE2}, {7, 0, 0, 0, 0xE62}}, {0}, 9.36},
-      {{{15, 0, 0, 0, 0xD32}}, {0, 1}, 5.76},
-      {{{15, 0, 0, 0, 0xB01}, {15, 1, 0, 0, 0xD16}}, {0, 1}, 7.68},
-      {{{15, 1, 0, 0, 0xB01}, {15, 0, 0, 0, 0xD16}}, {0, 1}, 9.60},
-      // A jump away, and then a pattern loop of the row that is left.
-      {{{0, 0, 0, 0, 0xB00}, {0, 1, 0, 0, 0xE61}}, {0}, 0.24},
+      {"64 rows", {}, {0}, 7.68},
+      {"a speed of 0 ends it", {{16, 0, 0, 0, 0xF00}}, {0}, 1.92, false},
+      {"twice the tempo", {{0, 0, 0, 0, 0xFFA}}, {0}, 3.85},
+      {"a held row", {{4, 0, 0, 0, 0xE60}, {5, 0, 0, 0, 0xEE2}, {7, 0, 0, 0, 0xE62}}, {0}, 9.36},
+      {"on to row 32", {{15, 0, 0, 0, 0xD32}}, {0, 1}, 5.76},
+      {"a jump and then a row", {{15, 0, 0, 0, 0xB01}, {15, 1, 0, 0, 0xD16}}, {0, 1}, 7.68},
+      {"a row and then a jump", {{15, 1, 0, 0, 0xB01}, {15, 0, 0, 0, 0xD16}}, {0, 1}, 9.60},
+      {"a loop of a row that is left", {{0, 0, 0, 0, 0xB00}, {0, 1, 0, 0, 0xE61}}, {0}, 0.24},
   };
   for (auto& c : cases) {
     auto music = Song{.cells = c.cells, .order = c.order}.open();
-    EXPECT_NEAR(seconds(music), c.length, 0.006) << &c - cases;
-    EXPECT_EQ((*music)->info().Songs[0].Loops, c.loops) << &c - cases;
+    EXPECT_NEAR(seconds(music), c.length, 0.006) << c.what;
+    EXPECT_EQ((*music)->info().Songs[0].Loops, c.loops) << c.what;
   }
 
   // The song comes back to a row that a pattern loop repeats: it repeats from its first time.

@@ -183,6 +183,18 @@ inline Sound Play(const Opened& music, double seconds = 1e9, int64_t song = 0,
   return Play(**stream, seconds);
 }
 
+// What is heard on one side, with silence on the other.
+struct Tone {
+  int side;
+  double pitch, level;
+};
+inline void CheckTone(const char* what, const Sound& sound, const Tone& tone, double hertz = 0.1,
+                      double decibels = 0.15) {
+  EXPECT_NEAR(sound.pitch(tone.side), tone.pitch, hertz) << what;
+  EXPECT_NEAR(sound.level(tone.side), tone.level, decibels) << what;
+  EXPECT_EQ(sound.peak(1 - tone.side), 0) << what;
+}
+
 // ---- What holds for every song ----
 
 // The same samples come out of any size of blocks, after any seek, and from two streams that

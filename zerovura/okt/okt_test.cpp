@@ -57,25 +57,26 @@ struct Song {
 
 TEST(Oktalyzer, PlaysATone) {
   const struct {
+    const char* what;
     Song song;
-    int side;
-    double pitch, level;
+    music::Tone tone;
   } cases[] = {
-      {{.cells = {{0, 0, {13, 0}}}}, 0, 258.97, -9.1},
-      {{.cells = {{0, 1, {13, 0}}}}, 1, 258.97, -9.1},
-      {{.cells = {{0, 0, {13, 0, 31, 32}}}}, 0, 258.97, -15.1},
-      {{.cells = {{0, 0, {13, 0}}}, .type = 0}, 0, 0, -200},
-      // Eight channels are half as loud each; a shared voice plays samples without their loop.
-      {{.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}, .type = 0}, 0, 258.97, -15.1},
-      {{.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}}, 0, 0, -200},
-      {{.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}, .type = 1}, 0, 0, -200},
+      {"a note", {.cells = {{0, 0, {13, 0}}}}, {0, 258.97, -9.1}},
+      {"on the right", {.cells = {{0, 1, {13, 0}}}}, {1, 258.97, -9.1}},
+      {"half as loud", {.cells = {{0, 0, {13, 0, 31, 32}}}}, {0, 258.97, -15.1}},
+      {"a sample for shared voices", {.cells = {{0, 0, {13, 0}}}, .type = 0}, {0, 0, -200}},
+      {"one of eight channels",
+       {.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}, .type = 0},
+       {0, 258.97, -15.1}},
+      {"a sample for both kinds has no loop in a shared voice",
+       {.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}},
+       {0, 0, -200}},
+      {"a sample for other voices",
+       {.cells = {{0, 1, {13, 0}}}, .mixed = {1, 1, 1, 1}, .type = 1},
+       {0, 0, -200}},
   };
-  for (auto& c : cases) {
-    const music::Sound sound = music::Play(c.song.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.1) << &c - cases;
-    EXPECT_NEAR(sound.level(c.side), c.level, 0.15) << &c - cases;
-    EXPECT_EQ(sound.peak(1 - c.side), 0);
-  }
+  for (auto& [what, song, tone] : cases)
+    music::CheckTone(what, music::Play(song.open(), 2).cut(0.5, 1.5), tone);
 }
 
 // A voice's register after each tick.
@@ -95,26 +96,27 @@ std::vector<double> after(const Song& song, size_t ticks, int voice = 0, bool vo
 
 TEST(Oktalyzer, MovesThePitch) {
   const struct {
+    const char* what;
     std::vector<Entry> cells;
     std::vector<double> want;
     std::array<int, 4> mixed = {};
   } cases[] = {
-      {{{0, 0, {13, 0, 12, 0x37}}}, {428, 360, 285, 285, 360, 285}},
-      {{{0, 0, {13, 0, 10, 0x57}}}, {428, 285, 285, 285, 285, 285}},
-      {{{0, 0, {13, 0, 10, 0xE0}}}, {428, 240, 240, 240, 240, 240}},
-      {{{0, 0, {13, 0, 1, 10}}}, {418, 408, 398}},
-      {{{0, 0, {13, 0, 2, 10}}}, {438, 448, 458}},
-      {{{0, 0, {13, 0, 1, 200}}}, {228, 113, 113}},
-      {{{0, 0, {13, 0, 30, 2}}}, {381, 339, 302}},
-      {{{0, 0, {13, 0, 13, 2}}}, {480, 538, 604}},
-      {{{0, 0, {13, 0, 17, 2}}}, {381, 381, 381}},
-      {{{0, 0, {13, 0, 21, 2}}}, {480, 480, 480}},
-      {{{0, 0, {36, 0}}}, {127}, {1, 0, 0, 0}},
-      {{}, {113}},
+      {"arpeggio", {{0, 0, {13, 0, 12, 0x37}}}, {428, 360, 285, 285, 360, 285}},
+      {"arpeggio that begins below", {{0, 0, {13, 0, 10, 0x57}}}, {428, 285, 285, 285, 285, 285}},
+      {"arpeggio from far below", {{0, 0, {13, 0, 10, 0xE0}}}, {428, 240, 240, 240, 240, 240}},
+      {"up", {{0, 0, {13, 0, 1, 10}}}, {418, 408, 398}},
+      {"down", {{0, 0, {13, 0, 2, 10}}}, {438, 448, 458}},
+      {"up to the limit", {{0, 0, {13, 0, 1, 200}}}, {228, 113, 113}},
+      {"up by notes", {{0, 0, {13, 0, 30, 2}}}, {381, 339, 302}},
+      {"down by notes", {{0, 0, {13, 0, 13, 2}}}, {480, 538, 604}},
+      {"up by notes, once", {{0, 0, {13, 0, 17, 2}}}, {381, 381, 381}},
+      {"down by notes, once", {{0, 0, {13, 0, 21, 2}}}, {480, 480, 480}},
+      {"the highest note of a shared voice", {{0, 0, {36, 0}}}, {127}, {1, 0, 0, 0}},
+      {"no note", {}, {113}},
   };
   for (auto& c : cases) {
     Song song{.cells = c.cells, .mixed = c.mixed, .type = c.mixed[0] ? 0 : 1};
-    EXPECT_EQ(after(song, c.want.size()), c.want) << &c - cases;
+    EXPECT_EQ(after(song, c.want.size()), c.want) << c.what;
   }
 }
 
@@ -124,7 +126,8 @@ TEST(Oktalyzer, MovesTheVolume) {
       {0x6F, {50, 50, 50}}, {0x6E, {50, 50, 50}}, {0x60, {64, 64}},     {0x80, {64, 64}},
   };
   for (auto& [param, want] : cases)
-    EXPECT_EQ(after({.cells = {{0, 0, {13, 0, 31, uint8_t(param)}}}}, want.size(), 0, true), want);
+    EXPECT_EQ(after({.cells = {{0, 0, {13, 0, 31, uint8_t(param)}}}}, want.size(), 0, true), want)
+        << param;
 
   // Of two that share a voice, the second one counts.
   const Song pair{.cells = {{0, 0, {13, 0, 31, 10}}, {0, 1, {13, 0, 31, 0x42}}},
@@ -147,22 +150,27 @@ TEST(Oktalyzer, EndsALoopWithItsTail) {
 
 TEST(Oktalyzer, MeasuresItsSongs) {
   const struct {
+    const char* what;
     Song song;
     double length;
     bool loops = true;
   } cases[] = {
-      {{}, 7.68},
-      {{.patterns = 2, .order = {0, 254, 1, 255, 1}, .length = 9}, 15.36},
-      {{.cells = {{0, 0, {0, 0, 28, 3}}, {1, 0, {0, 0, 28, 32}}}}, 3.84},
-      {{.cells = {{3, 0, {0, 0, 25, 1}}}, .patterns = 2, .order = {0, 1}, .length = 2}, 8.16},
-      {{.order = {7}}, 0, false},
-      {{.length = 0}, 0, false},
+      {"64 rows", {}, 7.68},
+      {"missing patterns", {.patterns = 2, .order = {0, 254, 1, 255, 1}, .length = 9}, 15.36},
+      {"a speed, and one that does not exist",
+       {.cells = {{0, 0, {0, 0, 28, 3}}, {1, 0, {0, 0, 28, 32}}}},
+       3.84},
+      {"a jump",
+       {.cells = {{3, 0, {0, 0, 25, 1}}}, .patterns = 2, .order = {0, 1}, .length = 2},
+       8.16},
+      {"no pattern", {.order = {7}}, 0, false},
+      {"no positions", {.length = 0}, 0, false},
   };
   for (auto& c : cases) {
     auto music = c.song.open();
     const music::Song song = (*music)->info().Songs[0];
-    EXPECT_EQ(song.Length, music::Duration(int64_t(c.length * 1e9 + 0.5))) << &c - cases;
-    EXPECT_EQ(song.Loops, c.loops) << &c - cases;
+    EXPECT_EQ(song.Length, music::Duration(int64_t(c.length * 1e9 + 0.5))) << c.what;
+    EXPECT_EQ(song.Loops, c.loops) << c.what;
   }
 }
 

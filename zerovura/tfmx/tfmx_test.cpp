@@ -60,24 +60,25 @@ std::vector<int> seven(int slow) { return {kCommandLine, 3, 1, slow & 0xFF}; }
 
 TEST(TFMX, PlaysATone) {
   const struct {
+    const char* what;
     Tune tune;
-    int side;
-    double pitch, level;
+    music::Tone tone;
   } cases[] = {
-      {{}, 0, 258.97, -9.1},
-      {{.patterns = {{kNote | 1 << 8, kStop}}}, 1, 258.97, -9.1},
-      {{.lines = {{0x000C}}}, 0, 517.9, -9.1},
-      {{.lines = {{kCommandLine, 4, 0, 32}, {0}}}, 0, 258.97, -15.1},
-      // A voice that is mixed into another one.
-      {{.lines = {seven(0), {0}}, .patterns = {{kNote | 5 << 8, kStop}}}, 0, 258.8, -9.2},
-      {{.lines = {seven(-32), {0}}, .patterns = {{kNote | 7 << 8, kStop}}}, 0, 258.8, -9.2},
+      {"a note", {}, {0, 258.97, -9.1}},
+      {"in the second voice", {.patterns = {{kNote | 1 << 8, kStop}}}, {1, 258.97, -9.1}},
+      {"an octave higher", {.lines = {{0x000C}}}, {0, 517.9, -9.1}},
+      {"half as loud", {.lines = {{kCommandLine, 4, 0, 32}, {0}}}, {0, 258.97, -15.1}},
+      {"mixed into another voice",
+       {.lines = {seven(0), {0}}, .patterns = {{kNote | 5 << 8, kStop}}},
+       {0, 258.8, -9.2}},
+      {"mixed at another speed",
+       {.lines = {seven(-32), {0}}, .patterns = {{kNote | 7 << 8, kStop}}},
+       {0, 258.8, -9.2}},
   };
   for (auto& c : cases) {
     const music::Sound sound =
         music::Play(c.tune.open(), 2, 0, {.Length = std::chrono::seconds(2)}).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(c.side), c.pitch, 0.4) << &c - cases;
-    EXPECT_NEAR(sound.level(c.side), c.level, 0.2) << &c - cases;
-    EXPECT_EQ(sound.peak(1 - c.side), 0);
+    music::CheckTone(c.what, sound, c.tone, 0.4, 0.2);
   }
 }
 
@@ -102,29 +103,39 @@ TEST(TFMX, RunsMacrosAndEffects) {
     return Tune{.macros = {rest, {0x09180000, 0x07000000}}};
   };
   const struct {
+    const char* what;
     Tune tune;
     std::vector<int> want;
     bool volumes = false;
   } cases[] = {
-      {macro({0x0C040002}), {428, 430, 432, 434, 436, 434, 432, 430, 428, 430, 432, 434, 436, 438}},
-      {macro({0x0B010010}), {428, 454, 482}},
-      {macro({0x0B02FFF0}), {428, 428, 401, 401, 375}},
-      {macro({0x08070000, 0x080C0000, 0x05020002}), {428, 286, 214, 286, 214, 286, 214, 214}},
-      {macro({0x080C0000, 0x08000000, 0x05010002}), {428, 214, 428, 214, 428, 428}},
-      {macro({0x0800000A}), {428, 444}},
-      {macro({0x04000001, 0x09000000}), {428, 428, 428, 1710}},
-      {macro({0x1C170005, 0x09000000, 0x07000000, 0x090C0000}), {428, 856}},
-      {macro({0x14000002, 0x09000000}), {428, 428, 428, 1710}},
-      {macro({0x1A000002, 0x09000000}), {428, 428, 1710}},
-      {macro({0x15010000, 0x09000000}), {428, 428, 428}},
-      {macro({0x17000190}), {428, 400}},
-      {macro({0x0E0000C8}), {0, 64}, true},
-      {macro({0x0E00000A, 0x0F040000}), {0, 6, 2, 0, 0}, true},
-      // A slide to another note, and one that is there already.
-      {{.patterns = {{kNote, 0xF3000000, 0xE4000040, kStop}}, .tempo = 0}, {428, 321, 240, 214}},
-      {{.patterns = {{kNote, 0xF3000000, 0xD8000040, kStop}}, .tempo = 0}, {428, 428, 428}},
+      {"vibrato",
+       macro({0x0C040002}),
+       {428, 430, 432, 434, 436, 434, 432, 430, 428, 430, 432, 434, 436, 438}},
+      {"down", macro({0x0B010010}), {428, 454, 482}},
+      {"up, every second tick", macro({0x0B02FFF0}), {428, 428, 401, 401, 375}},
+      {"a loop, twice",
+       macro({0x08070000, 0x080C0000, 0x05020002}),
+       {428, 286, 214, 286, 214, 286, 214, 214}},
+      {"a loop, once", macro({0x080C0000, 0x08000000, 0x05010002}), {428, 214, 428, 214, 428, 428}},
+      {"a detuned note", macro({0x0800000A}), {428, 444}},
+      {"a wait", macro({0x04000001, 0x09000000}), {428, 428, 428, 1710}},
+      {"a jump for high notes",
+       macro({0x1C170005, 0x09000000, 0x07000000, 0x090C0000}),
+       {428, 856}},
+      {"a wait for the key", macro({0x14000002, 0x09000000}), {428, 428, 428, 1710}},
+      {"a wait for the sample", macro({0x1A000002, 0x09000000}), {428, 428, 1710}},
+      {"a call of another macro", macro({0x15010000, 0x09000000}), {428, 428, 428}},
+      {"a period", macro({0x17000190}), {428, 400}},
+      {"a volume, 64 at most", macro({0x0E0000C8}), {0, 64}, true},
+      {"an envelope", macro({0x0E00000A, 0x0F040000}), {0, 6, 2, 0, 0}, true},
+      {"a slide to another note",
+       {.patterns = {{kNote, 0xF3000000, 0xE4000040, kStop}}, .tempo = 0},
+       {428, 321, 240, 214}},
+      {"a slide to the note that is there",
+       {.patterns = {{kNote, 0xF3000000, 0xD8000040, kStop}}, .tempo = 0},
+       {428, 428, 428}},
   };
-  for (auto& c : cases) EXPECT_EQ(after(c.tune, c.want.size(), c.volumes), c.want) << &c - cases;
+  for (auto& c : cases) EXPECT_EQ(after(c.tune, c.want.size(), c.volumes), c.want) << c.what;
 }
 
 double seconds(const music::Song& song) { return double(song.Length.count()) / 1e9; }
@@ -132,29 +143,36 @@ double seconds(const music::Song& song) { return double(song.Length.count()) / 1
 TEST(TFMX, MeasuresItsSongs) {
   const Commands wait = {0xF3090000, kEnd};  // ten steps
   const struct {
+    const char* what;
     Tune tune;
     double length;
     bool loops = true;
   } cases[] = {
-      {{.patterns = {{0xF3090000, kStop}}, .tempo = 1}, 0.42, false},
-      {{.patterns = {wait}, .tempo = 1}, 0.42},
-      {{.patterns = {wait}, .tempo = 125}, 0.22},
-      {{.patterns = {wait}, .tempo = 150}, 11 / 60.},
-      {{.lines = {{0}, {kCommandLine, 1, 0, 3}}, .patterns = {wait}, .tempo = 0}, 0.82},
-      {{.lines = {{0}, {kCommandLine, 1, 0, 0}}, .patterns = {wait}, .tempo = 0}, 0.22},
-      {{.lines = {{0}, {kCommandLine, 0}}, .patterns = {wait}, .tempo = 0}, 0.22},
-      {{.lines = {{0}, {kCommandLine, 2, 1, 0}, {0}}, .patterns = {wait}, .tempo = 0}, 0.6},
-      // Loops of a pattern, and of one that calls another.
-      {{.patterns = {{0xF3090000, 0xF1020000, kEnd}}, .tempo = 0}, 0.62},
-      {{.patterns = {{0xF8010000, kEnd}, {0xF3090000, 0xF9000000}}, .tempo = 0}, 0.22},
-      // Without a wait it never ends, however many commands a tick runs.
-      {{.patterns = {{0xF2000000}}}, -1e-9, false},
+      {"a stop", {.patterns = {{0xF3090000, kStop}}, .tempo = 1}, 0.42, false},
+      {"a tempo in ticks", {.patterns = {wait}, .tempo = 1}, 0.42},
+      {"a tempo in beats", {.patterns = {wait}, .tempo = 125}, 0.22},
+      {"a faster one", {.patterns = {wait}, .tempo = 150}, 11 / 60.},
+      {"lines that repeat",
+       {.lines = {{0}, {kCommandLine, 1, 0, 3}}, .patterns = {wait}, .tempo = 0},
+       0.82},
+      {"lines that do not",
+       {.lines = {{0}, {kCommandLine, 1, 0, 0}}, .patterns = {wait}, .tempo = 0},
+       0.22},
+      {"an end", {.lines = {{0}, {kCommandLine, 0}}, .patterns = {wait}, .tempo = 0}, 0.22},
+      {"another tempo",
+       {.lines = {{0}, {kCommandLine, 2, 1, 0}, {0}}, .patterns = {wait}, .tempo = 0},
+       0.6},
+      {"a loop of a pattern", {.patterns = {{0xF3090000, 0xF1020000, kEnd}}, .tempo = 0}, 0.62},
+      {"a pattern that calls another",
+       {.patterns = {{0xF8010000, kEnd}, {0xF3090000, 0xF9000000}}, .tempo = 0},
+       0.22},
+      {"without a wait it never ends", {.patterns = {{0xF2000000}}}, -1e-9, false},
   };
   for (auto& c : cases) {
     auto music = c.tune.open();
     const music::Song song = (*music)->info().Songs[0];
-    EXPECT_NEAR(seconds(song), c.length, 0.0101) << &c - cases;
-    EXPECT_EQ(song.Loops, c.loops) << &c - cases;
+    EXPECT_NEAR(seconds(song), c.length, 0.0101) << c.what;
+    EXPECT_EQ(song.Loops, c.loops) << c.what;
   }
 }
 

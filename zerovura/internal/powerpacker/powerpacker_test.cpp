@@ -32,28 +32,29 @@ TEST(PowerPacker, Unpacks) {
   const std::string a = "0 00 01000001";  // an A as it is
   const std::string damaged = "the PowerPacker data is damaged";
   const struct {
+    const char* what;
     Bytes file;
     std::string want, error;
   } cases[] = {
-      {mmd, "MMDMMDMMDMMDMMD!"},
-      {packed(a, 1), "A"},
-      {packed(std::string(24, '1') + a, 1, 24), "A"},
-      {packed(a + "00 000000000", 3), "AAA"},
-      // Two and 5 + 7 + 2 of the byte that stands there, its offset in 7 bits.
-      {packed(a + "11 0 0000000 111 010", 15), std::string(15, 'A')},
-      {packed(a, 0), "", "the PowerPacker file unpacks to a size that cannot be"},
-      {packed(a, 1, 25), "", damaged},
-      {packed(a, 2), "", damaged},
-      {packed(a + "00 000000000", 2), "", damaged},
-      {packed(a + "00 000000001", 3), "", damaged},
-      {packed(a + "11 1", 9), "", damaged},
-      {packed("1 00 000000000", 2), "", damaged},
-      {Bytes(mmd.begin(), mmd.begin() + 12), "", "not a PowerPacker file: no PP20 mark"},
+      {"a real file", mmd, "MMDMMDMMDMMDMMD!"},
+      {"a byte as it is", packed(a, 1), "A"},
+      {"bits to skip", packed(std::string(24, '1') + a, 1, 24), "A"},
+      {"the byte before, again", packed(a + "00 000000000", 3), "AAA"},
+      {"a long copy", packed(a + "11 0 0000000 111 010", 15), std::string(15, 'A')},
+      {"no size", packed(a, 0), "", "the PowerPacker file unpacks to a size that cannot be"},
+      {"too many bits to skip", packed(a, 1, 25), "", damaged},
+      {"too short", packed(a, 2), "", damaged},
+      {"longer than it says", packed(a + "00 000000000", 2), "", damaged},
+      {"a copy from before the start", packed(a + "00 000000001", 3), "", damaged},
+      {"a copy that is cut", packed(a + "11 1", 9), "", damaged},
+      {"a copy of nothing", packed("1 00 000000000", 2), "", damaged},
+      {"half a file", Bytes(mmd.begin(), mmd.begin() + 12), "",
+       "not a PowerPacker file: no PP20 mark"},
   };
   for (auto& c : cases) {
     auto out = Unpack(c.file);
-    EXPECT_EQ(out.err().text(), c.error);
-    EXPECT_EQ(out ? std::string(out->begin(), out->end()) : "", c.want);
+    EXPECT_EQ(out.err().text(), c.error) << c.what;
+    EXPECT_EQ(out ? std::string(out->begin(), out->end()) : "", c.want) << c.what;
   }
 
   std::mt19937 random(1);

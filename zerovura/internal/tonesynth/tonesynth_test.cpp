@@ -26,25 +26,30 @@ music::Sound play(std::vector<std::pair<double, Message>> messages, double secon
 TEST(ToneSynth, PlaysATone) {
   const Message flute = {0xC0, 73}, on = {0x90, 69, 127};
   const struct {
+    const char* what;
     std::vector<Message> before;
     double pitch, left, right;
   } cases[] = {
-      {{flute, on}, 440, -32.9, -32.9},
-      {{flute, {0xB0, 10, 0}, on}, 440, -29.9, -200},
-      {{flute, {0xB0, 7, 127}, on}, 440, -28.75, -28.75},
-      {{flute, {0xE0, 0, 0}, on}, 392, -32.9, -32.9},
-      {{flute, on, {0xE0, 0, 0}}, 392, -32.9, -32.9},
-      {{flute, {0xB0, 101, 0}, {0xB0, 100, 0}, {0xB0, 6, 12}, {0xE0, 0, 0}, on}, 220, -32.9, -32.9},
-      {{flute, {0xB0, 6, 12}, {0xE0, 0, 0}, on}, 392, -32.9, -32.9},
-      {{flute, on, {0xF0, 0x7E, 5, 9, 1, 0xF7}}, 0, -200, -200},
+      {"a note", {flute, on}, 440, -32.9, -32.9},
+      {"on the left", {flute, {0xB0, 10, 0}, on}, 440, -29.9, -200},
+      {"at full volume", {flute, {0xB0, 7, 127}, on}, 440, -28.75, -28.75},
+      {"bent before it begins", {flute, {0xE0, 0, 0}, on}, 392, -32.9, -32.9},
+      {"bent afterwards", {flute, on, {0xE0, 0, 0}}, 392, -32.9, -32.9},
+      {"bent by an octave",
+       {flute, {0xB0, 101, 0}, {0xB0, 100, 0}, {0xB0, 6, 12}, {0xE0, 0, 0}, on},
+       220,
+       -32.9,
+       -32.9},
+      {"a range of no parameter", {flute, {0xB0, 6, 12}, {0xE0, 0, 0}, on}, 392, -32.9, -32.9},
+      {"a reset", {flute, on, {0xF0, 0x7E, 5, 9, 1, 0xF7}}, 0, -200, -200},
   };
   for (auto& c : cases) {
     std::vector<std::pair<double, Message>> messages;
     for (const Message& m : c.before) messages.emplace_back(0, m);
     const music::Sound sound = play(messages, 1.5).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.1) << &c - cases;
-    EXPECT_NEAR(sound.level(0), c.left, 0.1) << &c - cases;
-    EXPECT_NEAR(sound.level(1), c.right, 0.1) << &c - cases;
+    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.1) << c.what;
+    EXPECT_NEAR(sound.level(0), c.left, 0.1) << c.what;
+    EXPECT_NEAR(sound.level(1), c.right, 0.1) << c.what;
   }
 }
 
