@@ -11,7 +11,7 @@
 // so the path has a lock, and operations work on a copy.
 
 #include <fcntl.h>
-#include <openssl/sha.h>
+#include <openssl/evp.h>
 
 #include <atomic>
 #include <cerrno>
@@ -75,26 +75,30 @@ static uint32_t permissions(const struct stat& st) {
 // is no UTF-8 counts as a half of a character, which no text has, so that
 // different names stay different.
 static uint64_t fsqidpath(std::string_view path) {
-  std::vector<uint8_t> units;
-  units.reserve(2 * path.size());
-  auto put = [&](uint32_t unit) {
-    units.push_back(uint8_t(unit));
-    units.push_back(uint8_t(unit >> 8));
-  };
+  std::vector<uint16_t> units;
+  units.reserve(path.size());
   while (!path.empty()) {
+    if (const auto c = uint8_t(path[0]); c < 0x80) {  // as most are
+      units.push_back(c == '/' ? '\\' : c);
+      path.remove_prefix(1);
+      continue;
+    }
     auto [rune, length, valid] = base::decoderune(path);
     if (!valid) {
-      put(0xDC00 | uint8_t(path[0]));
+      units.push_back(0xDC00 | uint8_t(path[0]));
     } else if (rune > 0xFFFF) {
-      put(0xD800 + uint32_t(rune - 0x10000) / 0x400);
-      put(0xDC00 + uint32_t(rune - 0x10000) % 0x400);
+      units.push_back(uint16_t(0xD800 + (rune - 0x10000) / 0x400));
+      units.push_back(uint16_t(0xDC00 + (rune - 0x10000) % 0x400));
     } else {
-      put(rune == '/' ? '\\' : uint32_t(rune));
+      units.push_back(uint16_t(rune));
     }
     path.remove_prefix(size_t(length));
   }
-  uint8_t digest[SHA_DIGEST_LENGTH];
-  SHA1(units.data(), units.size(), digest);
+  // The library would look a digest up by its name each time.
+  static const EVP_MD* sha1 = EVP_MD_fetch(nullptr, "SHA1", nullptr);
+  uint8_t digest[EVP_MAX_MD_SIZE];
+  if (!EVP_Digest(units.data(), 2 * units.size(), digest, nullptr, sha1, nullptr))
+    throw std::bad_alloc();
   return base::le<uint64_t>(digest);
 }
 
