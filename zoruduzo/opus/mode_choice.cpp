@@ -38,17 +38,21 @@ class HighPass {
   } sections_[4];
 };
 
-double ratio(double part, double all) { return all == 0 ? 0 : std::sqrt(part / all); }
-
-double highBandShare(std::span<const float> pcm, int channels) {
+// Whether what is above 8 kHz has 3 % of the level.
+bool hasHighBand(std::span<const float> pcm, int channels) {
+  auto mono = [&](size_t i) {
+    return channels == 2 ? (double(pcm[i]) + pcm[i + 1]) / 2 : double(pcm[i]);
+  };
+  double all = 0, high = 0;
+  for (size_t i = 0; i < pcm.size(); i += size_t(channels)) all += mono(i) * mono(i);
+  // Where there is much, a part of the sound is enough to know.
+  const double least = 0.03 * 0.03 * all;
   HighPass filter;
-  double high = 0, all = 0;
-  for (size_t i = 0; i < pcm.size(); i += size_t(channels)) {
-    const double x = channels == 2 ? (double(pcm[i]) + pcm[i + 1]) / 2 : pcm[i], y = filter(x);
+  for (size_t i = 0; i < pcm.size() && high < least; i += size_t(channels)) {
+    const double y = filter(mono(i));
     high += y * y;
-    all += x * x;
   }
-  return ratio(high, all);
+  return all > 0 && high >= least;
 }
 
 double stereoWidth(std::span<const float> pcm, int channels) {
@@ -58,16 +62,16 @@ double stereoWidth(std::span<const float> pcm, int channels) {
     side += s * s;
     mid += m * m;
   }
-  return ratio(side, mid);
+  return mid == 0 ? 0 : std::sqrt(side / mid);
 }
 
 }  // namespace
 
 Mode chooseMode(std::span<const float> pcm, int channels, int64_t bitrate) {
-  if (highBandShare(pcm, channels) < 0.03) return bitrate > 48000 ? Mode::CELT : Mode::SILK;
+  if (!hasHighBand(pcm, channels)) return bitrate > 48000 ? Mode::CELT : Mode::SILK;
   if (bitrate < 20000) return Mode::SILK;
-  const int most = stereoWidth(pcm, channels) >= 0.215 ? 32000 : 56000;
-  return bitrate > most ? Mode::CELT : Mode::hybrid;
+  if (bitrate <= 32000) return Mode::hybrid;
+  return bitrate > 56000 || stereoWidth(pcm, channels) >= 0.215 ? Mode::CELT : Mode::hybrid;
 }
 
 }  // namespace zoruduzo::opus

@@ -20,22 +20,17 @@ struct Chain {
   int8_t steps[16] = {};
 };
 
-// From four chains that took a step and four that took the next higher one, the four best.
-void keepBest(Chain* chains, Chain* others) {
-  int32_t kept[nChains], left[nChains];
-  for (int j = 0; j < nChains; j++) {
-    if (chains[j].rdQ25 > others[j].rdQ25) std::swap(chains[j], others[j]);
-    kept[j] = chains[j].rdQ25;
-    left[j] = others[j].rdQ25;
+// Puts `count` chains in order, the cheapest first; without a branch, as nobody can guess them.
+void sort(const Chain* from, int count, Chain* to) {
+  int place[2 * nChains] = {};
+  for (int k = 1; k < count; k++) {
+    for (int j = 0; j < k; j++) {
+      const bool behind = from[j].rdQ25 <= from[k].rdQ25;
+      place[k] += behind;
+      place[j] += !behind;
+    }
   }
-  for (;;) {
-    int32_t* const worst = std::max_element(kept, kept + nChains);
-    int32_t* const best = std::min_element(left, left + nChains);
-    if (*best >= *worst) return;
-    chains[worst - kept] = others[best - left];
-    *worst = 0;
-    *best = INT32_MAX;
-  }
+  for (int k = 0; k < count; k++) to[place[k]] = from[k];
 }
 
 }  // namespace
@@ -67,6 +62,9 @@ void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int
   int32_t levels[2 * mostSteps + 1];
   for (int q = -mostSteps; q <= mostSteps; q++) levels[q + mostSteps] = cb->step(q);
 
+  int32_t fewest[8];  // bits in each of the second stage's tables
+  for (int t = 0; t < 8; t++) fewest[t] = *std::min_element(cbRates[t], cbRates[t] + 9);
+
   const uint8_t* icdf = cb->cb1ICDF.data() + (signalType >> 1) * count;
   int32_t least = INT32_MAX;
   for (int s = 0; s < nSurvivors; s++) {
@@ -75,40 +73,37 @@ void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int
     uint8_t weights[16];
     cb->unpack(ecIx, weights, v);
 
-    Chain chains[nChains], others[nChains];
+    // A chain begins with all that it will cost at least, so that most are soon seen to be too
+    // dear.
+    Chain chains[2 * nChains], next[2 * nChains];
+    const int32_t bits = 1024 - lin2log((v == 0 ? 256 : icdf[v - 1]) - icdf[v]);
+    chains[0].rdQ25 = smulbb(bits, muQ20 >> 2);
+    for (int i = 0; i < order; i++) chains[0].rdQ25 += smulbb(muQ20, fewest[ecIx[i] / 9]);
     int n = 1;
-    for (int i = order - 1; i >= 0; i--) {
+    for (int i = order - 1; i >= 0 && chains[0].rdQ25 < least; i--) {
       const int32_t w = cbWght[size_t(v * order + i)], wQ5 = div32VarQ(wQ2[i], w * w, 21);
       const int32_t x = away(v, i) >> 14;
-      const uint8_t* rates = cbRates[ecIx[i] / 9];
+      const int table = ecIx[i] / 9;
       for (int j = 0; j < n; j++) {
         const int32_t pred = (weights[i] * chains[j].outQ10) >> 8;
         const int q = std::clamp(smulwb(invStepQ6, x - pred), -mostSteps, mostSteps - 1);
-        auto step = [&](Chain& c, int to) {
+        for (int to = q; to <= q + 1; to++) {
+          Chain& c = next[2 * j + to - q] = chains[j];
           // Beyond 3 each one more costs as much.
-          const int32_t bits = std::abs(to) > 3 ? 108 + 43 * std::abs(to) : rates[to + 4];
+          const int32_t rate =
+              std::abs(to) > 3 ? 108 + 43 * std::abs(to) : int(cbRates[table][to + 4]);
           c.outQ10 = levels[to + mostSteps] + pred;
           c.steps[i] = int8_t(to);
           const int32_t miss = smulbb(x - c.outQ10, x - c.outQ10);
-          c.rdQ25 = smlabb(add32(c.rdQ25, mul32(miss, wQ5)), muQ20, bits);
-        };
-        others[j] = chains[j];
-        step(chains[j], q);
-        step(others[j], q + 1);
+          c.rdQ25 = smlabb(add32(c.rdQ25, mul32(miss, wQ5)), muQ20, rate - fewest[table]);
+        }
       }
-      if (n < nChains) {
-        std::copy_n(others, n, chains + n);
-        n *= 2;
-      } else {
-        keepBest(chains, others);
-      }
+      sort(next, 2 * n, chains);
+      n = std::min(2 * n, nChains);
     }
-    const Chain& best = *std::min_element(chains, chains + nChains,
-                                          [](auto& a, auto& b) { return a.rdQ25 < b.rdQ25; });
-    const int32_t bits = 1024 - lin2log((v == 0 ? 256 : icdf[v - 1]) - icdf[v]);
-    const int32_t rd = smlabb(best.rdQ25, bits, muQ20 >> 2);
-    if (rd >= least) continue;
-    least = rd;
+    const Chain& best = chains[0];
+    if (best.rdQ25 >= least) continue;
+    least = best.rdQ25;
     idx[0] = int8_t(v);
     std::copy_n(best.steps, order, idx + 1);
   }

@@ -82,7 +82,20 @@ void bwexpand(double* a, int order, double chirp) {
 
 void lpcFilter(double* out, const double* x, const double* a, int length, int order) {
   std::fill_n(out, order, 0.0);
-  for (int i = order; i < length; i++) {
+  // Neighbours side by side, each summed in the same order.
+  typedef double Two __attribute__((vector_size(16), aligned(8)));
+  auto two = [x](int at) { return *reinterpret_cast<const Two*>(x + at); };
+  int i = order;
+  for (; i + 4 <= length; i += 4) {
+    Two first{}, second{};
+    for (int j = 0; j < order; j++) {
+      first += a[j] * two(i - j - 1);
+      second += a[j] * two(i - j + 1);
+    }
+    *reinterpret_cast<Two*>(out + i) = two(i) - first;
+    *reinterpret_cast<Two*>(out + i + 2) = two(i + 2) - second;
+  }
+  for (; i < length; i++) {
     double pred = 0;
     for (int j = 0; j < order; j++) pred += a[j] * x[i - j - 1];
     out[i] = x[i] - pred;

@@ -21,106 +21,149 @@ namespace {
 constexpr int nStates = 4, ringSize = 40, shapeOrder = 24;
 constexpr int32_t penalty = INT32_MAX >> 4;  // for attempts to be discarded
 
-struct Decision {
-  int32_t rand, qQ10, xqQ14, predQ15, shapeQ14;
+typedef int32_t Ints __attribute__((vector_size(16)));  // a value of each attempt
+typedef uint32_t Words __attribute__((vector_size(16)));
+
+struct Decisions {
+  Ints qQ10, xqQ14, predQ15, shapeQ14;
 };
 
 struct Attempt {
-  Decision ring[ringSize];
-  int32_t lfARQ14, seed, seedInit, rdQ10;
+  uint8_t lanes[ringSize];  // where its decisions are
+  int seedInit;
 };
 
-// A value of each attempt, side by side. Only the lower 32 bits count.
-struct alignas(32) Lanes {
-  int64_t at[nStates];
-};
+typedef int64_t Lanes __attribute__((vector_size(32)));  // the same, of which 32 bits count
 
 // The two filters that run over the past of every attempt. They take most of the time.
 struct Filters {
   Lanes sLPCQ14[16 + silkMaxFrame / 4];  // the output: the past, then the subframe
   Lanes sAR2Q14[shapeOrder];             // the noise
   Lanes diffQ14;                         // its newest value
-  int64_t aQ12[16], arQ13[shapeOrder], warpingQ16;
+  Lanes aQ28[16], arQ29[shapeOrder];     // the coefficients, the same for all
+  int32_t warpingQ16;
 
   // The short-term prediction of sample i (Q10), and what the noise so far asks of it (Q13).
   template <int order>
-  void runPlain(int i, Lanes& pred, Lanes& noise);
+  void runPlain(int i, Ints& pred, Ints& noise);
   template <int order>
-  [[gnu::target("avx2")]] void runWide(int i, Lanes& pred, Lanes& noise);
+  [[gnu::target("avx2")]] void runWide(int i, Ints& pred, Ints& noise);
 
-  // One attempt becomes another; of the output only what sample i + 1 reads on.
-  void copy(int to, int from, int i) {
-    for (int j = i; j < i + 16; j++) sLPCQ14[j].at[to] = sLPCQ14[j].at[from];
-    for (Lanes& s : sAR2Q14) s.at[to] = s.at[from];
-  }
+  // Each attempt goes on from the past of another; of the output only what sample i + 1 reads on.
+  void takePlain(Ints from, int i);
+  [[gnu::target("avx2")]] void takeWide(Ints from, int i);
 };
 
 template <int order>
-void Filters::runPlain(int i, Lanes& pred, Lanes& noise) {
-  const int32_t w = int32_t(warpingQ16);
+void Filters::runPlain(int i, Ints& pred, Ints& noise) {
   for (int k = 0; k < nStates; k++) {
     int32_t sum = order / 2;
     for (int j = 0; j < order; j++)
-      sum = smlawb(sum, int32_t(sLPCQ14[15 + i - j].at[k]), int32_t(aQ12[j]));
-    pred.at[k] = sum;
+      sum = smlawt(sum, int32_t(sLPCQ14[15 + i - j][k]), int32_t(aQ28[j][k]));
+    pred[k] = sum;
 
     // A chain of all-passes, which warps the scale of frequencies.
-    int32_t before = int32_t(diffQ14.at[k]), out = 0;
+    int32_t before = int32_t(diffQ14[k]), out = 0;
     sum = shapeOrder / 2;
     for (int j = 0; j < shapeOrder; j++) {
-      const int32_t state = int32_t(sAR2Q14[j].at[k]);
-      out = smlawb(before, sub32(state, out), w);
+      const int32_t state = int32_t(sAR2Q14[j][k]);
+      out = smlawb(before, sub32(state, out), warpingQ16);
       before = state;
-      sAR2Q14[j].at[k] = out;
-      sum = smlawb(sum, out, int32_t(arQ13[j]));
+      sAR2Q14[j][k] = out;
+      sum = smlawt(sum, out, int32_t(arQ29[j][k]));
     }
-    noise.at[k] = sum;
+    noise[k] = sum;
   }
 }
 
-// What smulwb does, in each lane.
-[[gnu::target("avx2"), gnu::always_inline]] inline __m256i times(__m256i a, int64_t b) {
-  return _mm256_srli_epi64(_mm256_mul_epi32(a, _mm256_set1_epi64x(b)), 16);
+void Filters::takePlain(Ints from, int i) {
+  auto take = [from](Lanes& v) { v = Lanes{v[from[0]], v[from[1]], v[from[2]], v[from[3]]}; };
+  std::for_each(sLPCQ14 + i + 1, sLPCQ14 + i + 16, take);
+  std::for_each(sAR2Q14, sAR2Q14 + shapeOrder, take);
 }
 
+// The upper halves of the lanes.
+[[gnu::target("avx2"), gnu::always_inline]] inline Ints upper(__m256i v) {
+  const __m256i odd = _mm256_permutevar8x32_epi32(v, _mm256_setr_epi32(1, 3, 5, 7, 1, 3, 5, 7));
+  return Ints(_mm256_castsi256_si128(odd));
+}
+
+// A product's upper half is what smulwt gives. Halves are summed apart, so nothing carries over.
 template <int order>
-void Filters::runWide(int i, Lanes& pred, Lanes& noise) {
-  auto* const lpc = reinterpret_cast<const __m256i*>(sLPCQ14 + 15 + i);
-  __m256i sum = _mm256_set1_epi64x(order / 2);
-  for (int j = 0; j < order; j++) sum += times(lpc[-j], aQ12[j]);
-  reinterpret_cast<__m256i&>(pred) = sum;
+void Filters::runWide(int i, Ints& pred, Ints& noise) {
+  auto add = [](__m256i & sum, const Lanes& a, const Lanes& b) __attribute__((target("avx2"))) {
+    sum = _mm256_add_epi32(sum, _mm256_mul_epi32(__m256i(a), __m256i(b)));
+  };
+  __m256i sum = {};
+#pragma GCC unroll 16
+  for (int j = 0; j < order; j++) add(sum, sLPCQ14[15 + i - j], aQ28[j]);
+  pred = upper(sum) + order / 2;
 
-  auto* const states = reinterpret_cast<__m256i*>(sAR2Q14);
-  __m256i before = reinterpret_cast<const __m256i&>(diffQ14), out = {};
-  sum = _mm256_set1_epi64x(shapeOrder / 2);
+  const __m256i warping = _mm256_set1_epi64x(warpingQ16);
+  Lanes before = diffQ14, out = {};
+  sum = __m256i{};
+#pragma GCC unroll 24
   for (int j = 0; j < shapeOrder; j++) {
-    const __m256i state = states[j];
-    out = before + times(state - out, warpingQ16);
+    const Lanes state = sAR2Q14[j];
+    out = before + Lanes(_mm256_srli_epi64(_mm256_mul_epi32(__m256i(state - out), warping), 16));
     before = state;
-    states[j] = out;
-    sum += times(out, arQ13[j]);
+    sAR2Q14[j] = out;
+    add(sum, out, arQ29[j]);
   }
-  reinterpret_cast<__m256i&>(noise) = sum;
+  noise = upper(sum) + shapeOrder / 2;
 }
 
-// A level for the sample at hand, and what follows from it.
-struct Candidate {
-  int32_t qQ10, rdQ10, xqQ14, lfARQ14, diffQ14, sLTPShpQ14, lpcExcQ14;
-};
+void Filters::takeWide(Ints from, int i) {
+  // Each lane has two halves.
+  const __m256i low = _mm256_cvtepu32_epi64(__m128i(from)) * 2, halves = low | (low + 1) << 32;
+  auto take = [halves](Lanes & v) __attribute__((target("avx2"))) {
+    v = Lanes(_mm256_permutevar8x32_epi32(__m256i(v), halves));
+  };
+  for (int j = i + 1; j < i + 16; j++) take(sLPCQ14[j]);
+  for (int j = 0; j < shapeOrder; j++) take(sAR2Q14[j]);
+}
+
+// The arithmetic of fixed.h, in each lane.
+using opus::addSat32, opus::smulwb, opus::subSat32;
+
+[[gnu::always_inline]] inline Ints smulwb(Ints a, int32_t b) {
+  return (a >> 16) * low16(b) + (((a & 0xFFFF) * low16(b)) >> 16);
+}
+
+[[gnu::always_inline]] inline Ints addSat32(Ints a, Ints b) {
+  const Ints sum = Ints(Words(a) + Words(b));
+  return ((a ^ sum) & (b ^ sum)) < 0 ? (a >> 31) ^ INT32_MAX : sum;
+}
+
+[[gnu::always_inline]] inline Ints subSat32(Ints a, Ints b) {
+  const Ints difference = Ints(Words(a) - Words(b));
+  return ((a ^ b) & (a ^ difference)) < 0 ? (a >> 31) ^ INT32_MAX : difference;
+}
+
+[[gnu::always_inline]] inline Ints clamp(Ints v, int32_t low, int32_t high) {
+  v = v < low ? Ints{} + low : v;
+  return v > high ? Ints{} + high : v;
+}
+
+// The lane with the least value, of equals the first one, without a branch that nobody can guess.
+[[gnu::always_inline]] inline int leastOf(Ints v) {
+  auto key = [v](int lane) { return int64_t(v[lane]) * nStates + lane; };
+  auto less = [](int64_t a, int64_t b) { return a < b ? a : b; };
+  return int(less(less(key(0), key(1)), less(key(2), key(3))) & (nStates - 1));
+}
 
 class Frame {
  public:
   Frame(silkNSQ& q, const nsqControl& c, int8_t* pulses, bool wide)
       : q_(q), c_(c), pulses_(pulses), wide_(wide) {
     for (int k = 0; k < nStates; k++) {
-      Attempt& a = dd_[k];
-      a.seed = a.seedInit = (k + c.seed) & 3;
-      a.lfARQ14 = q.sLFARShpQ14;
-      a.ring[0].shapeQ14 = q.sLTPShpQ14[c.ltpMemLen - 1];
-      f_.diffQ14.at[k] = q.sDiffShpQ14;
-      for (int i = 0; i < 16; i++) f_.sLPCQ14[i].at[k] = q.sLPCQ14[i];
-      for (int i = 0; i < shapeOrder; i++) f_.sAR2Q14[i].at[k] = q.sAR2Q14[i];
+      seed_[k] = attempts_[k].seedInit = (k + c.seed) & 3;
+      f_.diffQ14[k] = q.sDiffShpQ14;
+      for (int i = 0; i < 16; i++) f_.sLPCQ14[i][k] = q.sLPCQ14[i];
+      for (int i = 0; i < shapeOrder; i++) f_.sAR2Q14[i][k] = q.sAR2Q14[i];
     }
+    lfARQ14_ = Ints{} + q.sLFARShpQ14;
+    ring_[0].shapeQ14 = Ints{} + q.sLTPShpQ14[c.ltpMemLen - 1];
     f_.warpingQ16 = c.warpingQ16;
     delay_ = std::min(ringSize, c.subfrLen);
     if (c.signalType == silkVoiced)
@@ -132,24 +175,24 @@ class Frame {
   int run(const int16_t* x16);
 
  private:
-  const Attempt& cheapest() const {
-    return *std::min_element(dd_, dd_ + nStates,
-                             [](auto& a, auto& b) { return a.rdQ10 < b.rdQ10; });
-  }
-  void settle(const Attempt& winner, int32_t gainQ10);
+  void settle(int winner, int32_t gainQ10);
   void whiten(int k, const int16_t* aQ12, int lag);
   void scale(int k, const int16_t* x16);
-  template <int order>
+  template <int order, bool wide>
   void quantise(int k, const int16_t* aQ12, int lag);
-  void candidates(Attempt& a, Candidate* out, int i, int k, int32_t lpcPredQ14, int32_t nAR,
-                  int32_t ltpPredQ14, int32_t longTermQ14) const;
+  template <int order>
+  [[gnu::target("avx2")]] void quantiseWide(int k, const int16_t* aQ12, int lag) {
+    quantise<order, true>(k, aQ12, lag);
+  }
 
   silkNSQ& q_;
   const nsqControl& c_;
   int8_t* const pulses_;
   const bool wide_;
-  Attempt dd_[nStates] = {};
   Filters f_;
+  Ints lfARQ14_, seed_{}, rdQ10_{};
+  Decisions ring_[ringSize] = {};
+  Attempt attempts_[nStates] = {};
   int32_t delayedGainQ10_[ringSize] = {};
   int32_t sLTPQ15_[2 * silkMaxFrame] = {};  // the excitation, laid out like xq
   int32_t xQ10_[silkMaxFrame / 4];          // the subframe's samples in units of its gain
@@ -161,13 +204,14 @@ class Frame {
 };
 
 // The last `delay` levels are those of the winner.
-void Frame::settle(const Attempt& winner, int32_t gainQ10) {
+void Frame::settle(int winner, int32_t gainQ10) {
   for (int i = 0; i < delay_; i++) {
-    const Decision& d = winner.ring[(at_ + delay_ - 1 - i) % ringSize];
+    const int slot = (at_ + delay_ - 1 - i) % ringSize, lane = attempts_[winner].lanes[slot];
+    const Decisions& d = ring_[slot];
     const int at = pos_ - delay_ + i;
-    pulses_[at] = int8_t(rshiftRound(d.qQ10, 10));
-    q_.xq[c_.ltpMemLen + at] = int16_t(sat16(rshiftRound(smulww(d.xqQ14, gainQ10), 8)));
-    q_.sLTPShpQ14[c_.ltpMemLen + at] = d.shapeQ14;
+    pulses_[at] = int8_t(rshiftRound(d.qQ10[lane], 10));
+    q_.xq[c_.ltpMemLen + at] = int16_t(sat16(rshiftRound(smulww(d.xqQ14[lane], gainQ10), 8)));
+    q_.sLTPShpQ14[c_.ltpMemLen + at] = d.shapeQ14[lane];
   }
   settled_ = pos_;
 }
@@ -182,29 +226,31 @@ int Frame::run(const int16_t* x16) {
       lag = c_.pitchL[k];
       if (k == 0 || (k == 2 && interpolated)) {
         if (k == 2) {
-          const Attempt& winner = cheapest();
-          for (Attempt& a : dd_)
-            if (&a != &winner) a.rdQ10 = add32(a.rdQ10, penalty);
+          const int winner = leastOf(rdQ10_);
+          for (int s = 0; s < nStates; s++)
+            if (s != winner) rdQ10_[s] = add32(rdQ10_[s], penalty);
           settle(winner, c_.gainsQ16[1] >> 6);
         }
         whiten(k, aQ12, lag);
       }
     }
     scale(k, x16 + pos_);
-    c_.predOrder == 16 ? quantise<16>(k, aQ12, lag) : quantise<10>(k, aQ12, lag);
+    if (wide_)
+      c_.predOrder == 16 ? quantiseWide<16>(k, aQ12, lag) : quantiseWide<10>(k, aQ12, lag);
+    else
+      c_.predOrder == 16 ? quantise<16, false>(k, aQ12, lag) : quantise<10, false>(k, aQ12, lag);
   }
 
-  const Attempt& winner = cheapest();
+  const int winner = leastOf(rdQ10_);
   settle(winner, c_.gainsQ16[c_.nbSubfr - 1] >> 6);
-  const int lane = int(&winner - dd_);
-  for (int i = 0; i < 16; i++) q_.sLPCQ14[i] = int32_t(f_.sLPCQ14[i].at[lane]);
-  for (int i = 0; i < shapeOrder; i++) q_.sAR2Q14[i] = int32_t(f_.sAR2Q14[i].at[lane]);
-  q_.sLFARShpQ14 = winner.lfARQ14;
-  q_.sDiffShpQ14 = int32_t(f_.diffQ14.at[lane]);
+  for (int i = 0; i < 16; i++) q_.sLPCQ14[i] = int32_t(f_.sLPCQ14[i][winner]);
+  for (int i = 0; i < shapeOrder; i++) q_.sAR2Q14[i] = int32_t(f_.sAR2Q14[i][winner]);
+  q_.sLFARShpQ14 = lfARQ14_[winner];
+  q_.sDiffShpQ14 = int32_t(f_.diffQ14[winner]);
   q_.lagPrev = c_.pitchL[c_.nbSubfr - 1];
   std::copy_n(q_.xq + pos_, c_.ltpMemLen, q_.xq);
   std::copy_n(q_.sLTPShpQ14 + pos_, c_.ltpMemLen, q_.sLTPShpQ14);
-  return winner.seedInit;
+  return attempts_[winner].seedInit;
 }
 
 // The excitation behind the output so far, by the filter of the subframe that begins.
@@ -232,93 +278,32 @@ void Frame::scale(int k, const int16_t* x16) {
   for (int i = end - c_.ltpMemLen; i < end; i++) apply(q_.sLTPShpQ14[i]);
   if (c_.signalType == silkVoiced && !whitened_)
     for (int i = end - c_.pitchL[k] - 2; i < end - delay_; i++) apply(sLTPQ15_[i]);
-  auto applyAll = [&](Lanes& l) {
-    for (int64_t& v : l.at) v = smulww(adjust, int32_t(v));
+  auto applyAll = [&](Ints& v) {
+    for (int s = 0; s < nStates; s++) v[s] = smulww(adjust, v[s]);
   };
-  applyAll(f_.diffQ14);
-  for (int i = 0; i < 16; i++) applyAll(f_.sLPCQ14[i]);
-  for (Lanes& l : f_.sAR2Q14) applyAll(l);
-  for (Attempt& a : dd_) {
-    apply(a.lfARQ14);
-    for (Decision& d : a.ring) {
-      apply(d.predQ15);
-      apply(d.shapeQ14);
-    }
+  auto applyLanes = [&](Lanes& l) {
+    for (int s = 0; s < nStates; s++) l[s] = smulww(adjust, int32_t(l[s]));
+  };
+  applyLanes(f_.diffQ14);
+  for (int i = 0; i < 16; i++) applyLanes(f_.sLPCQ14[i]);
+  for (Lanes& l : f_.sAR2Q14) applyLanes(l);
+  applyAll(lfARQ14_);
+  for (Decisions& d : ring_) {
+    applyAll(d.predQ15);
+    applyAll(d.shapeQ14);
   }
   q_.prevGainQ16 = gain;
 }
 
-// The two levels next to r, and what they cost in noise and bits: the cheaper one first.
-inline void levels(int32_t r, int32_t offset, int32_t lambda, Candidate* out) {
-  int32_t q1 = r - offset, units = q1 >> 10;
-  if (lambda > 2048) {
-    // Bits are dear: small values fall to 0.
-    const int32_t dead = lambda / 2 - 512;
-    if (q1 > dead)
-      units = (q1 - dead) >> 10;
-    else if (q1 < -dead)
-      units = (q1 + dead) >> 10;
-    else
-      units = q1 < 0 ? -1 : 0;
-  }
-  int32_t q2;
-  if (units > 0) {
-    q1 = units * 1024 - 80 + offset;
-    q2 = q1 + 1024;
-  } else if (units == 0) {
-    q1 = offset;
-    q2 = offset + 944;
-  } else if (units == -1) {
-    q1 = offset - 944;
-    q2 = offset;
-  } else {
-    q1 = units * 1024 + 80 + offset;
-    q2 = q1 + 1024;
-  }
-  auto cost = [&](int32_t q) { return smlabb(smulbb(q < 0 ? -q : q, lambda), r - q, r - q) >> 10; };
-  const int32_t rd1 = cost(q1), rd2 = cost(q2);
-  const bool first = rd1 < rd2;
-  out[0].qQ10 = first ? q1 : q2;
-  out[0].rdQ10 = first ? rd1 : rd2;
-  out[1].qQ10 = first ? q2 : q1;
-  out[1].rdQ10 = first ? rd2 : rd1;
-}
-
-void Frame::candidates(Attempt& a, Candidate* out, int i, int k, int32_t lpcPredQ14, int32_t nAR,
-                       int32_t ltpPredQ14, int32_t longTermQ14) const {
-  a.seed = silkRand(a.seed);
-  lpcPredQ14 = shl32(lpcPredQ14, 4);
-  nAR = shl32(smlawb(shl32(nAR, 1), a.lfARQ14, c_.tiltQ14[k]), 2);
-  const int32_t lfShp = c_.lfShpQ14[k];
-  const int32_t nLF = shl32(smlawt(smulwb(a.ring[at_].shapeQ14, lfShp), a.lfARQ14, lfShp), 2);
-
-  const int32_t u = subSat32(add32(longTermQ14, lpcPredQ14), addSat32(nAR, nLF));
-  int32_t r = sub32(xQ10_[i], rshiftRound(u, 4));
-  const bool flip = a.seed < 0;
-  if (flip) r = sub32(0, r);
-  levels(std::clamp(r, -31 << 10, 30 << 10),
-         silkQuantOffsetsQ10[c_.signalType >> 1][c_.quantOffset], c_.lambdaQ10, out);
-
-  for (Candidate* o = out; o < out + 2; o++) {
-    o->rdQ10 = add32(a.rdQ10, o->rdQ10);
-    const int32_t excitation = o->qQ10 * (flip ? -16 : 16);
-    o->lpcExcQ14 = add32(excitation, ltpPredQ14);
-    o->xqQ14 = add32(o->lpcExcQ14, lpcPredQ14);
-    o->diffQ14 = sub32(o->xqQ14, shl32(xQ10_[i], 4));
-    o->lfARQ14 = sub32(o->diffQ14, nAR);
-    o->sLTPShpQ14 = subSat32(o->lfARQ14, nLF);
-  }
-}
-
-template <int order>
-void Frame::quantise(int k, const int16_t* aQ12, int lag) {
+template <int order, bool wide>
+[[gnu::always_inline]] inline void Frame::quantise(int k, const int16_t* aQ12, int lag) {
   const int16_t* const bQ14 = c_.ltpCoefQ14 + 5 * k;
-  std::copy_n(aQ12, order, f_.aQ12);
-  std::copy_n(c_.arQ13 + shapeOrder * k, shapeOrder, f_.arQ13);
+  for (int j = 0; j < order; j++) f_.aQ28[j] = Lanes{} + (aQ12[j] << 16);
+  for (int j = 0; j < shapeOrder; j++) f_.arQ29[j] = Lanes{} + (c_.arQ13[shapeOrder * k + j] << 16);
   const int32_t harmOuter = c_.harmShapeQ14[k] >> 2, harmCentre = c_.harmShapeQ14[k] >> 1;
-  const int32_t gainQ10 = c_.gainsQ16[k] >> 6;
-  Candidate cand[nStates][2];
-  Lanes pred, noise;
+  const int32_t gainQ10 = c_.gainsQ16[k] >> 6, tilt = c_.tiltQ14[k], lfShp = c_.lfShpQ14[k];
+  const int32_t offset = silkQuantOffsetsQ10[c_.signalType >> 1][c_.quantOffset];
+  const int32_t lambda = c_.lambdaQ10, dead = lambda > 2048 ? lambda / 2 - 512 : 0;
 
   for (int i = 0; i < c_.subfrLen; i++, pos_++) {
     const int now = c_.ltpMemLen + pos_;
@@ -335,55 +320,84 @@ void Frame::quantise(int k, const int16_t* aQ12, int lag) {
       longTermQ14 = sub32(ltpPredQ14, shl32(n, 2));
     }
 
-    if (wide_)
-      f_.runWide<order>(i, pred, noise);
+    // What each attempt wants for this sample.
+    Ints lpcPredQ14, noise;
+    if constexpr (wide)
+      f_.runWide<order>(i, lpcPredQ14, noise);
     else
-      f_.runPlain<order>(i, pred, noise);
-    for (int s = 0; s < nStates; s++)
-      candidates(dd_[s], cand[s], i, k, int32_t(pred.at[s]), int32_t(noise.at[s]), ltpPredQ14,
-                 longTermQ14);
+      f_.runPlain<order>(i, lpcPredQ14, noise);
+    lpcPredQ14 <<= 4;
+    Ints nAR = (noise * 2 + smulwb(lfARQ14_, tilt)) << 2;
+    Ints nLF = (smulwb(ring_[at_].shapeQ14, lfShp) + smulwb(lfARQ14_, lfShp >> 16)) << 2;
+    const Ints u = subSat32(longTermQ14 + lpcPredQ14, addSat32(nAR, nLF));
+    seed_ = Ints(Words(seed_) * 196314165u + 907633515u);
+    Ints flip = seed_ < 0;
+    Ints r = xQ10_[i] - (((u >> 3) + 1) >> 1);
+    r = clamp((r ^ flip) - flip, -31 << 10, 30 << 10);
 
-    at_ = (at_ + ringSize - 1) % ringSize;
-    const int last = (at_ + delay_) % ringSize;
-    int winner = 0;
-    for (int s = 1; s < nStates; s++)
-      if (cand[s][0].rdQ10 < cand[winner][0].rdQ10) winner = s;
-    for (int s = 0; s < nStates; s++) {
-      if (dd_[s].ring[last].rand == dd_[winner].ring[last].rand) continue;
-      for (Candidate& o : cand[s]) o.rdQ10 = add32(o.rdQ10, penalty);
-    }
-    int worst = 0, second = 0;
-    for (int s = 1; s < nStates; s++) {
-      if (cand[s][0].rdQ10 > cand[worst][0].rdQ10) worst = s;
-      if (cand[s][1].rdQ10 < cand[second][1].rdQ10) second = s;
-    }
-    if (cand[second][1].rdQ10 < cand[worst][0].rdQ10) {
-      if (worst != second) {
-        dd_[worst] = dd_[second];
-        f_.copy(worst, second, i);
-      }
-      cand[worst][0] = cand[second][1];
+    // The two levels next to that, and what they cost in noise and bits. Where bits are dear, small
+    // values fall to 0.
+    const Ints above = r - offset;
+    const Ints units = above > dead    ? (above - dead) >> 10
+                       : above < -dead ? (above + dead) >> 10
+                                       : above >> 31;
+    auto level = [&](Ints n) { return n * 1024 + offset + ((n < 0) & 80) - ((n > 0) & 80); };
+    auto cost = [&](Ints q) {
+      return rdQ10_ + (((q < 0 ? -q : q) * lambda + (r - q) * (r - q)) >> 10);
+    };
+    const Ints low = level(units), high = level(units + 1);
+    const Ints costLow = cost(low), costHigh = cost(high), lower = costLow < costHigh;
+    Ints q = lower ? low : high, other = lower ? high : low;
+    Ints rd = lower ? costLow : costHigh, rdOther = lower ? costHigh : costLow;
+
+    at_ = at_ > 0 ? at_ - 1 : ringSize - 1;
+    const int behind = at_ + delay_, last = behind < ringSize ? behind : behind - ringSize;
+    const int winner = leastOf(rd);
+    const int lane = attempts_[winner].lanes[last];
+    const Ints lanes{attempts_[0].lanes[last], attempts_[1].lanes[last], attempts_[2].lanes[last],
+                     attempts_[3].lanes[last]};
+    const Ints out = (lanes != lane) & penalty;
+    rd += out;
+    rdOther += out;
+
+    // The worst attempt may go on from another one's second choice.
+    const int worst = leastOf(~rd), second = leastOf(rdOther);
+    if (rdOther[second] < rd[worst]) {
+      const Ints each{0, 1, 2, 3}, changed = each == worst, from = changed ? second : each;
+      attempts_[worst] = attempts_[second];
+      if constexpr (wide)
+        f_.takeWide(from, i);
+      else
+        f_.takePlain(from, i);
+      auto take = [&](Ints v) { return __builtin_shuffle(v, from); };
+      q = changed ? take(other) : q;
+      rd = changed ? take(rdOther) : rd;
+      seed_ = take(seed_);
+      lpcPredQ14 = take(lpcPredQ14);
+      nAR = take(nAR);
+      nLF = take(nLF);
+      flip = seed_ < 0;
     }
 
     if (pos_ - delay_ >= settled_) {
-      const Decision& d = dd_[winner].ring[last];
+      const Decisions& d = ring_[last];
       const int at = pos_ - delay_;
-      pulses_[at] = int8_t(rshiftRound(d.qQ10, 10));
-      q_.xq[now - delay_] = int16_t(sat16(rshiftRound(smulww(d.xqQ14, delayedGainQ10_[last]), 8)));
-      q_.sLTPShpQ14[now - delay_] = d.shapeQ14;
-      sLTPQ15_[now - delay_] = d.predQ15;
+      pulses_[at] = int8_t(rshiftRound(d.qQ10[lane], 10));
+      q_.xq[now - delay_] =
+          int16_t(sat16(rshiftRound(smulww(d.xqQ14[lane], delayedGainQ10_[last]), 8)));
+      q_.sLTPShpQ14[now - delay_] = d.shapeQ14[lane];
+      sLTPQ15_[now - delay_] = d.predQ15[lane];
     }
 
-    for (int s = 0; s < nStates; s++) {
-      Attempt& a = dd_[s];
-      const Candidate& o = cand[s][0];
-      a.lfARQ14 = o.lfARQ14;
-      f_.diffQ14.at[s] = o.diffQ14;
-      f_.sLPCQ14[16 + i].at[s] = o.xqQ14;
-      a.seed = add32(a.seed, rshiftRound(o.qQ10, 10));
-      a.rdQ10 = o.rdQ10;
-      a.ring[at_] = {a.seed, o.qQ10, o.xqQ14, shl32(o.lpcExcQ14, 1), o.sLTPShpQ14};
-    }
+    const Ints lpcExcQ14 = (((q << 4) ^ flip) - flip) + ltpPredQ14;
+    const Ints xqQ14 = lpcExcQ14 + lpcPredQ14, diffQ14 = xqQ14 - shl32(xQ10_[i], 4);
+    lfARQ14_ = diffQ14 - nAR;
+    f_.diffQ14 = __builtin_convertvector(diffQ14, Lanes);
+    f_.sLPCQ14[16 + i] = __builtin_convertvector(xqQ14, Lanes);
+    for (int s = 0; s < nStates; s++) attempts_[s].lanes[at_] = uint8_t(s);
+    seed_ += ((q >> 9) + 1) >> 1;
+    rdQ10_ = rd;
+    ring_[at_] = {q, xqQ14, lpcExcQ14 * 2, subSat32(lfARQ14_, nLF)};
     delayedGainQ10_[at_] = gainQ10;
   }
   std::copy_n(f_.sLPCQ14 + c_.subfrLen, 16, f_.sLPCQ14);

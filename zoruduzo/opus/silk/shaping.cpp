@@ -12,23 +12,33 @@ namespace {
 
 constexpr int shapeOrder = 24;
 
-// Autocorrelations behind a chain of all-passes in place of delays.
-void warpedAutocorr(double* corr, const double* in, double warping, int length) {
-  double state[shapeOrder + 1] = {};
-  std::fill_n(corr, shapeOrder + 1, 0.0);
+// Autocorrelations behind a chain of all-passes in place of delays, of four signals side by side.
+[[gnu::always_inline]] inline void warpedAutocorr(Doubles* corr, const Doubles* in, double warping,
+                                                  int length) {
+  Doubles state[shapeOrder + 1] = {}, sum[shapeOrder + 1] = {};
   for (int n = 0; n < length; n++) {
-    double t1 = in[n];
+    Doubles t1 = in[n];
     for (int i = 0; i < shapeOrder; i += 2) {
-      const double t2 = state[i] + warping * state[i + 1] - warping * t1;
+      const Doubles t2 = state[i] + warping * state[i + 1] - warping * t1;
       state[i] = t1;
-      corr[i] += in[n] * t1;
+      sum[i] += in[n] * t1;
       t1 = state[i + 1] + warping * state[i + 2] - warping * t2;
       state[i + 1] = t2;
-      corr[i + 1] += in[n] * t2;
+      sum[i + 1] += in[n] * t2;
     }
     state[shapeOrder] = t1;
-    corr[shapeOrder] += in[n] * t1;
+    sum[shapeOrder] += in[n] * t1;
   }
+  std::copy_n(sum, shapeOrder + 1, corr);
+}
+
+// For processors with and without wide registers.
+[[gnu::target("avx2")]] void warpedAutocorrWide(Doubles* corr, const Doubles* in, double warping,
+                                                int length) {
+  warpedAutocorr(corr, in, warping, length);
+}
+void warpedAutocorrPlain(Doubles* corr, const Doubles* in, double warping, int length) {
+  warpedAutocorr(corr, in, warping, length);
 }
 
 // The filter as the quantiser runs it, whose first coefficient is 1, with none above 3.999.
@@ -80,13 +90,20 @@ void silkChanEnc::noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes) {
   const double strength = 0.001 * c.predGain, chirp = 0.94 / (1 + strength * strength);
   const double warping = warpingQ16 / 65536.0 + 0.01 * c.codingQuality;
   const int slope = 6 * fs, flat = 3 * fs;
+  Doubles all[15 * 16] = {}, corrs[shapeOrder + 1];
   for (int k = 0; k < nbSubfr; k++) {
-    double windowed[15 * 16], corr[shapeOrder + 1];
+    double windowed[15 * 16];
     const double* x = xBuf.data() + ltpMemLen - laShape + k * subfrLen;
     fadeIn(windowed, x, slope);
     std::copy_n(x + slope, flat, windowed + slope);
     fadeOut(windowed + slope + flat, x + slope + flat, slope);
-    warpedAutocorr(corr, windowed, warping, shapeWinLen);
+    for (int i = 0; i < shapeWinLen; i++) all[i][k] = windowed[i];
+  }
+  const bool wide = __builtin_cpu_supports("avx2");
+  (wide ? warpedAutocorrWide : warpedAutocorrPlain)(corrs, all, warping, shapeWinLen);
+  for (int k = 0; k < nbSubfr; k++) {
+    double corr[shapeOrder + 1];
+    for (int i = 0; i <= shapeOrder; i++) corr[i] = corrs[i][k];
     corr[0] += 3e-5 * corr[0] + 1;
 
     double* a = c.ar + shapeOrder * k;
