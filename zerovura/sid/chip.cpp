@@ -1,8 +1,9 @@
 // In a cycle the phases and envelopes of the voices go on, and the filter takes their sum.
 //
 // A million a second are too many to make one by one. So a run of cycles is made voice by voice,
-// four cycles side by side, and then goes through the filter. It ends exactly where single cycles
-// would. Where one voice makes another's phase begin anew, a single cycle stands between two runs.
+// four cycles side by side, and ends exactly where single ones would. Where one voice makes
+// another's phase begin anew, a single cycle stands between two runs. The filter comes last, when
+// somebody listens, with the settings of each cycle.
 
 #include "zerovura/sid/chip.h"
 
@@ -44,9 +45,9 @@ Chip::Chip(Model model, double clock)
     : model_(model),
       hz_(clock),
       waveZero_(model == Model::MOS6581 ? 0x380 : 0x800),
-      voiceDC_(model == Model::MOS6581 ? 0x7F800 : 0x1D533) {
+      voiceDC_(model == Model::MOS6581 ? 0x7F800 : 0x1D533),
+      filter_{.k = model == Model::MOS6581 ? 0.767 : 1} {
   for (Voice& v : v_) v.setPeriod();
-  output_.k = model == Model::MOS6581 ? 0.767 : 1;
   setFilter();
   setVolume();
 }
@@ -128,23 +129,9 @@ uint8_t Chip::read(int reg) {
 
 // ---- Cycles ----
 
-[[gnu::always_inline]] inline double Chip::Output::clock(double direct, double filtered) {
-  const double h = k * filtered - lp - q * bp;
-  bp += w * h;
-  lp += w * bp;
-  double x = direct;
-  if (low) x += lp;
-  if (band) x += bp;
-  if (high) x += h;
-  return middle + x * gain;
-}
-
 double Chip::clock() {
-  clockVoices();
-  waveforms();
-  int32_t sums[kWays] = {};
-  for (int i = 0; i < 3; i++) sums[way(i)] += (int32_t(v_[i].out) - waveZero_) * int32_t(v_[i].env);
-  return output_.clock(sums[kDirect], sums[kFiltered]);
+  const auto sums = clockVoices();
+  return filter_.clock(settings_.back(), sums[kDirect], sums[kFiltered]);
 }
 
 Chip::Way Chip::way(int voice) const {
@@ -152,7 +139,7 @@ Chip::Way Chip::way(int voice) const {
   return voice == 2 && modVol_ & 0x80 ? kOff : kDirect;
 }
 
-void Chip::clockVoices() {
+std::array<float, Chip::kWays> Chip::clockVoices() {
   bool rose[3];  // the phase came into its second half
   for (int i = 0; i < 3; i++) {
     rose[i] = v_[i].clockPhase();
@@ -160,6 +147,12 @@ void Chip::clockVoices() {
   }
   for (int i = 0; i < 3; i++)
     if (v_[i].ctrl & kSync && rose[(i + 2) % 3]) v_[i].acc = 0;
+  waveforms();
+
+  std::array<float, kWays> sums{};
+  for (int i = 0; i < 3; i++)
+    sums[way(i)] += float((int32_t(v_[i].out) - waveZero_) * int32_t(v_[i].env));
+  return sums;
 }
 
 bool Chip::Voice::clockPhase() {
@@ -198,8 +191,8 @@ void Chip::catchUp() {
   while (owed_) {
     int64_t cycles = std::min(owed_, untilSync());
     if (!cycles) {
-      const double x = clock();
-      if (!skipping_) sound_.push_back(x);
+      const auto sums = clockVoices();
+      for (int way = 0; !skipping_ && way < kWays; way++) sums_[way].push_back(sums[way]);
       cycles = 1;
     } else if (skipping_) {
       skip(cycles);
@@ -221,17 +214,12 @@ int64_t Chip::untilSync() const {
 }
 
 void Chip::run(int64_t cycles) {
-  alignas(16) float sums[kWays][kLongestRun] = {};
-  for (int i = 0; i < 3; i++) addVoice(i, cycles, sums[way(i)]);
+  const size_t at = sums_[0].size();
+  for (auto& sum : sums_) sum.resize(at + cycles + kLanes);  // whole vectors fit
+  for (int i = 0; i < 3; i++) addVoice(i, cycles, &sums_[way(i)][at]);
+  for (auto& sum : sums_) sum.resize(at + cycles);
   for (Voice& v : v_) v.skipPhase(cycles);
   waveforms();
-
-  const size_t at = sound_.size();
-  sound_.resize(at + cycles);
-  double* to = &sound_[at];
-  Output output = output_;
-  for (int64_t c = 0; c < cycles; c++) to[c] = output.clock(sums[kDirect][c], sums[kFiltered][c]);
-  output_ = output;
 }
 
 // Adds what a voice gives in each cycle. Its phase stays behind, since the voice that follows it
@@ -275,16 +263,10 @@ void Chip::Voice::skipPhase(int64_t cycles) {
   acc = end & 0xFFFFFF;
 }
 
-void Chip::sound(std::vector<double>& to) {
-  catchUp();
-  to.clear();
-  to.swap(sound_);
-}
-
 void Chip::endSkip() {
   catchUp();
   skipping_ = false;
-  output_.lp = output_.bp = 0;
+  filter_.lp = filter_.bp = 0;
 }
 
 // ---- Envelopes ----
@@ -362,25 +344,36 @@ double Chip::cutoff() const {
   return a->hz * std::pow(b->hz / a->hz, (fc_ - a->fc) / (b->fc - a->fc));
 }
 
+// The settings from this cycle on.
+Chip::Settings& Chip::change() {
+  if (settings_.back().from < sums_[0].size()) {
+    settings_.push_back(settings_.back());
+    settings_.back().from = sums_[0].size();
+  }
+  return settings_.back();
+}
+
 void Chip::setFilter() {
-  output_.w = 2 * std::sin(std::numbers::pi * std::min(cutoff(), hz_ / 6) / hz_);
+  Settings& s = change();
+  s.w = 2 * std::sin(std::numbers::pi * std::min(cutoff(), hz_ / 6) / hz_);
   const double r = (resFil_ >> 4) / 15.;
-  output_.q = 1 / (model_ == Model::MOS6581 ? 0.6 + 1.4 * r * r : 0.707 * std::exp2(1.93 * r));
+  s.q = 1 / (model_ == Model::MOS6581 ? 0.6 + 1.4 * r * r : 0.707 * std::exp2(1.93 * r));
 }
 
 void Chip::setVolume() {
+  Settings& s = change();
   const int volume = modVol_ & 15;
-  output_.gain = volGain[int(model_)][volume] * 15;
-  output_.low = modVol_ & 0x10;
-  output_.band = modVol_ & 0x20;
-  output_.high = modVol_ & 0x40;
+  s.gain = volGain[int(model_)][volume] * 15;
+  s.low = modVol_ & 0x10;
+  s.band = modVol_ & 0x20;
+  s.high = modVol_ & 0x40;
   double middle = 0;
   for (int i = 0; i < 3; i++)
     if (way(i) == kDirect)
       middle += voiceDC_;
-    else if (way(i) == kFiltered && output_.low)
-      middle += output_.k * voiceDC_;
-  output_.middle = middle * volume;
+    else if (way(i) == kFiltered && s.low)
+      middle += filter_.k * voiceDC_;
+  s.middle = middle * volume;
 }
 
 }  // namespace zerovura::sid

@@ -5,6 +5,8 @@
 // to know what came of them, because many at once are made much faster.
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -19,12 +21,12 @@ class Chip {
   void write(int reg, uint8_t v);
   uint8_t read(int reg);
 
-  double clock();  // one cycle, and what comes out in it
+  double clock();  // one cycle, and what comes out in it; while none is owed
 
   void owe(int64_t cycles) { owed_ += cycles; }
-  // Puts what came out into `to`, in place of what it held: a value for each cycle that was owed
-  // since the last call.
-  void sound(std::vector<double>& to);
+  // Tells what came out in each cycle that was owed since the last call: hear(number, value).
+  template <class F>
+  void play(F&& hear);
 
   // To the cycles that are owed between these nobody listens. Afterwards the filter is at rest.
   void beginSkip() { skipping_ = true; }
@@ -75,20 +77,32 @@ class Chip {
     void skipEnvelope(int64_t cycles, float* levels = nullptr);
   };
 
-  struct Output {           // the filter, and what follows it
-    double k = 1;           // for what goes into the filter
-    double lp = 0, bp = 0;  // what comes out of its two stages
-    double w = 0, q = 0;    // its frequency and damping
+  struct Settings {       // of the filter, and of what follows it
+    size_t from = 0;      // the cycle
+    double w = 0, q = 0;  // frequency and damping
     bool low = false, band = false, high = false;
     double gain = 0, middle = 0;  // the voices' middle can be heard when it changes
+  };
+  struct Filter {
+    double k;               // for what goes in
+    double lp = 0, bp = 0;  // what comes out of its two stages
 
-    double clock(double direct, double filtered);
+    double clock(const Settings& s, double direct, double filtered) {
+      const double high = k * filtered - lp - s.q * bp;
+      bp += s.w * high;
+      lp += s.w * bp;
+      double x = direct;
+      if (s.low) x += lp;
+      if (s.band) x += bp;
+      if (s.high) x += high;
+      return s.middle + x * s.gain;
+    }
   };
 
   enum Way { kDirect, kFiltered, kOff, kWays };  // of a voice
   Way way(int voice) const;
   const Voice& source(int voice) const { return v_[(voice + 2) % 3]; }  // which it follows
-  void clockVoices();
+  std::array<float, kWays> clockVoices();
   void waveforms();
 
   void catchUp();
@@ -97,6 +111,7 @@ class Chip {
   void addVoice(int voice, int64_t cycles, float* sum);
   void skip(int64_t cycles);
 
+  Settings& change();
   void setFilter();
   void setVolume();
   double cutoff() const;
@@ -106,13 +121,32 @@ class Chip {
   const double hz_;
   uint32_t fc_ = 0;
   uint8_t resFil_ = 0, modVol_ = 0;
-  uint8_t last_ = 0;  // the last value written to any register
-  Output output_;
+  uint8_t last_ = 0;        // the last value written to any register
   const int32_t waveZero_;  // the middle of a waveform
   const double voiceDC_;
+  Filter filter_;
   int64_t owed_ = 0;
   bool skipping_ = false;
-  std::vector<double> sound_;
+
+  // What the voices gave in the cycles that nobody has heard yet, and the settings since then.
+  std::vector<float> sums_[kWays];
+  std::vector<Settings> settings_ = {{}};
 };
+
+template <class F>
+void Chip::play(F&& hear) {
+  catchUp();
+  const float *direct = sums_[kDirect].data(), *filtered = sums_[kFiltered].data();
+  Filter filter = filter_;
+  for (size_t i = 0; i < settings_.size(); i++) {
+    const Settings s = settings_[i];
+    const size_t end = i + 1 < settings_.size() ? settings_[i + 1].from : sums_[0].size();
+    for (size_t c = s.from; c < end; c++) hear(c, filter.clock(s, direct[c], filtered[c]));
+  }
+  filter_ = filter;
+  for (auto& sum : sums_) sum.clear();
+  settings_ = {settings_.back()};
+  settings_[0].from = 0;
+}
 
 }  // namespace zerovura::sid

@@ -51,7 +51,6 @@ Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
     pans_.push_back(pan == Pan::left    ? Sides{1, 0}
                     : pan == Pan::right ? Sides{0, 1}
                                         : Sides{std::sqrt(0.5), std::sqrt(0.5)});
-  sounds_.resize(pans_.size());
   reset();
   std::ranges::copy(t_->Data, m_.ram.begin() + t_->Load);
 
@@ -140,17 +139,22 @@ void Player::clockMachine(int64_t cycles) {
   if (due && m_.cpu.PC == kReturn) call(t_->Play);
 }
 
-// Makes frames of the cycles that are due.
+// Makes frames of the cycles that are due. Each filter waits for what it gave before, so those
+// here and the last chip's take turns in one loop.
 void Player::makeFrames() {
-  for (size_t i = 0; i < pans_.size(); i++) m_.sids[i].chip.sound(sounds_[i]);
+  mixed_.assign(due_, Sides{});
+  const size_t last = pans_.size() - 1;
+  for (size_t i = 0; i < last; i++)
+    m_.sids[i].chip.play([&](size_t c, double x) { mixed_[c] += pans_[i] * x; });
+
   Output o = output_;
-  for (int64_t c = 0; c < due_; c++) {
-    Sides x = {};
-    for (size_t i = 0; i < pans_.size(); i++) x += pans_[i] * sounds_[i][c];
-    o.lp += (x - o.lp) * lpA_;
+  const Sides pan = pans_[last];
+  const double lpA = lpA_, perOut = perOut_;
+  m_.sids[last].chip.play([&, mixed = mixed_.data()](size_t c, double x) {
+    o.lp += (mixed[c] + pan * x - o.lp) * lpA;
     o.sum += o.aa[1].step(o.aa[0].step(o.lp));
     o.summed++;
-    if (++o.accN < perOut_) continue;
+    if (++o.accN < perOut) return;
     const Sides mean = o.sum / double(o.summed) * kScale;
     o.dc = dcR_ * o.dc + mean - o.in;
     o.in = mean;
@@ -158,8 +162,8 @@ void Player::makeFrames() {
     pending_.push_back(float(o.dc[1]));
     o.sum = Sides{};
     o.summed = 0;
-    o.accN = std::max(o.accN - perOut_, 0.);
-  }
+    o.accN = std::max(o.accN - perOut, 0.);
+  });
   output_ = o;
   due_ = 0;
 }

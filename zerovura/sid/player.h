@@ -56,8 +56,8 @@ class Player : public music::Renderer, public music::Skipper {
   const double perOut_;    // cycles a frame
   const double lpA_, dcR_;
   std::vector<Sides> pans_;
-  int64_t due_ = 0;                          // cycles that are in no frame yet, and
-  std::vector<std::vector<double>> sounds_;  // what each chip gave in them
+  int64_t due_ = 0;           // cycles that are in no frame yet, and
+  std::vector<Sides> mixed_;  // what all chips but the last gave in them
   Output output_;
   std::vector<float> pending_;  // frames made, and
   size_t taken_ = 0;            // how much of them was handed out

@@ -149,7 +149,7 @@ TEST(Chip, OwesExactly) {
         ASSERT_EQ(chip->read(28), single.read(28)) << round;
         ASSERT_EQ(chip->read(27), single.read(27)) << round << ": after another read";
       }
-      heard.sound(sound);
+      heard.play([&](size_t, double value) { sound.push_back(value); });
       ASSERT_TRUE(sound == want) << round;
     }
   }
