@@ -17,20 +17,15 @@
 
 #include "base/bytes.h"
 #include "libcrypto/oscipher/oscipher.h"
+#include "pkg/kern/convtable.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 #include "pkg/kern/tlsrec.h"
 
 namespace kern {
 
-constexpr size_t Maxdstate = 512;
-
-// A file is named by its kind and its conversation.
 enum {
-  sslQtopdir = 1,
-  sslQprotodir,
-  sslQclonus,
-  sslQconvdir,
+  sslQconvdir = convQclonus + 1,
   sslQdata,
   sslQctl,
   sslQsecretin,
@@ -311,73 +306,28 @@ void control(Dstate& s, Bytes message) {
 
 // ---- Files ----
 
-static uint64_t sslQID(size_t conv, int type) { return conv << 5 | uint64_t(type); }
-static int sslTYPE(const Chan& c) { return int(c.Qid.Path & 31); }
-static size_t sslCONV(const Chan& c) { return c.Qid.Path >> 5 & (Maxdstate - 1); }
-
-static Lock dslock;
-// By number. The places of those that are over are free, and used again.
-static std::vector<std::shared_ptr<Dstate>>& dstate() {  // under dslock
-  static auto& all = *new std::vector<std::shared_ptr<Dstate>>;
+static Convtable<Dstate>& dstate() {
+  static constexpr std::string_view names[] = {
+      "", "#D", "ssl", "clone", "", "data", "ctl", "secretin", "secretout", "encalgs", "hashalgs"};
+  static auto& all = *new Convtable<Dstate>{
+      .names = names,
+      .convdir = sslQconvdir,
+      .clonefirst = false,
+      .most = 512,
+      .perm = [](const Dstate*, int type) -> uint32_t { return type > sslQconvdir ? 0660 : 0555; }};
   return all;
 }
 
 // The files that have a part in the conversation.
 static bool ofconversation(int type) { return type >= sslQdata && type <= sslQsecretout; }
 
-static void describe(const Chan& c, size_t conv, int type, Dir& dp) {
-  constexpr std::string_view names[] = {
-      "", "#D", "ssl", "clone", "", "data", "ctl", "secretin", "secretout", "encalgs", "hashalgs"};
-  const uint64_t path = sslQID(conv, type);
-  if (type < sslQconvdir) {
-    const uint8_t kind = type == sslQclonus ? QTFILE : QTDIR;
-    return Devdir(c, {.Path = path, .Type = kind}, names[type], 0, Eve, 0555, dp);
-  }
-  std::lock_guard lock(dslock);
-  const Dstate* s = dstate()[conv].get();
-  const std::string owner = s ? s->user : std::string(Eve);
-  if (type == sslQconvdir)
-    return Devdir(c, {.Path = path, .Type = QTDIR}, std::to_string(conv), 0, owner, 0555, dp);
-  Devdir(c, {.Path = path}, names[type], 0, owner, 0660, dp);
-}
-
 static int sslgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
-  constexpr int convdir[] = {sslQctl,       sslQdata,    sslQsecretin,
-                             sslQsecretout, sslQencalgs, sslQhashalgs};
-  auto give = [&](size_t conv, int type) {
-    describe(c, conv, type, dp);
-    return 1;
-  };
-  const size_t n = size_t(i);
-  switch (sslTYPE(c)) {
-    case sslQtopdir:
-      if (i == DEVDOTDOT) return give(0, sslQtopdir);
-      return i == 0 ? give(0, sslQprotodir) : -1;
-    case sslQprotodir: {
-      if (i == DEVDOTDOT) {
-        give(0, sslQtopdir);
-        dp.Name.assign(1, '.');
-        return 1;
-      }
-      size_t made;
-      {
-        std::lock_guard lock(dslock);
-        made = dstate().size();
-      }
-      if (n < made) return give(n, sslQconvdir);
-      return n == made ? give(0, sslQclonus) : -1;
-    }
-    case sslQconvdir:
-      if (i == DEVDOTDOT) return give(0, sslQprotodir);
-      return n < std::size(convdir) ? give(sslCONV(c), convdir[n]) : -1;
-    default:
-      return give(sslCONV(c), sslTYPE(c));
-  }
+  return dstate().gen(c, i, dp);
 }
 
 static ChanRef sslattach(std::string_view spec) {
   ChanRef c = Devattach('D', spec);
-  c->Qid.Path = sslQID(0, sslQtopdir);
+  c->Qid.Path = convQID(0, convQtopdir);
   return c;
 }
 
@@ -386,52 +336,29 @@ static std::optional<Walkqid> sslwalk(Chan& c, Names names) {
 }
 static int64_t sslstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, sslgen); }
 
-static int64_t sslwstat(Chan& c, Bytes entry) {
-  std::lock_guard lock(dslock);
-  Dstate* s = sslCONV(c) < dstate().size() ? dstate()[sslCONV(c)].get() : nullptr;
-  if (!s) Error(Ebadusefd);
-  return s->wstat(entry);
-}
-
-// Makes a conversation in a free place; its first file is the channel's.
-static void dsnew(Chan& c, size_t place) {
-  auto s = std::make_shared<Dstate>();
-  s->user = up->User;
-  dstate()[place] = s;
-  c.Aux = std::move(s);
-}
+static int64_t sslwstat(Chan& c, Bytes entry) { return dstate().wstat(c, entry); }
 
 static ChanRef sslopen(ChanRef c, int omode) {
   Openmode(omode);  // a bad mode must not count as an open file
-  const int type = sslTYPE(*c);
-  std::lock_guard lock(dslock);
-  auto& all = dstate();
-  if (type == sslQclonus) {
-    const size_t place = size_t(std::ranges::find(all, nullptr) - all.begin());
-    if (place == Maxdstate) Error("no free devices");
-    if (place == all.size()) all.emplace_back();
-    dsnew(*c, place);
-    c->Qid = {.Path = sslQID(place, sslQctl)};
+  const int type = convTYPE(*c);
+  std::lock_guard lock(dstate().mu);
+  if (type == convQclonus) {
+    dstate().clone(*c);
   } else if (!ofconversation(type)) {
     if (omode != OREAD) Error(Eperm);
-  } else if (auto& s = all[sslCONV(*c)]) {
+  } else if (auto& s = dstate().all[convCONV(*c)]) {
     Devpermcheck(s->user, s->perm, omode);
     s->ref++;
     c->Aux = s;
   } else {
-    dsnew(*c, sslCONV(*c));  // it was over before this file of it was opened
+    dstate().put(*c, convCONV(*c), type);  // it was over before this file of it was opened
   }
   return Opened(std::move(c), omode);
 }
 
 static void sslclose(Chan& c) {
-  if (!(c.Flag & COPEN) || !c.Aux) return;
+  if (!(c.Flag & COPEN) || !c.Aux || !dstate().leave(c)) return;
   Dstate& s = c.aux<Dstate>();
-  {
-    std::lock_guard lock(dslock);
-    if (--s.ref > 0) return;
-    dstate()[sslCONV(c)] = nullptr;
-  }
   // A note may have cut a record. Nobody who was killed waits for a peer that does not read.
   if (s.c && up->Deadline.load() == Never) Quietly([&] { s.c->flush(); });
   s.processed.reset();
@@ -441,14 +368,14 @@ static void sslclose(Chan& c) {
 }
 
 static BlockRef sslbread(Chan& c, int64_t n, int64_t offset) {
-  return sslTYPE(c) == sslQdata ? readdata(c.aux<Dstate>(), n) : Devbread(c, n, offset);
+  return convTYPE(c) == sslQdata ? readdata(c.aux<Dstate>(), n) : Devbread(c, n, offset);
 }
 
 static int64_t sslread(Chan& c, Buffer buf, int64_t offset) {
   if (Isdir(c)) return Devdirread(c, buf, {}, sslgen);
-  switch (sslTYPE(c)) {
+  switch (convTYPE(c)) {
     case sslQctl:
-      return Readstr(offset, buf, std::to_string(sslCONV(c)));
+      return Readstr(offset, buf, std::to_string(convCONV(c)));
     case sslQencalgs:
       return Readstr(offset, buf, Algnames(sslencrypttab));
     case sslQhashalgs:
@@ -461,7 +388,7 @@ static int64_t sslread(Chan& c, Buffer buf, int64_t offset) {
 }
 
 static int64_t sslwrite(Chan& c, Bytes data, int64_t) {
-  const int type = sslTYPE(c);
+  const int type = convTYPE(c);
   if (!ofconversation(type)) Error(Ebadusefd);
   Dstate& s = c.aux<Dstate>();
   if (type == sslQdata) {

@@ -4,9 +4,6 @@
 // and becomes its ctl file, and names a connection there. It makes the handshake itself,
 // through `hand`, loads the keys that come out of it and opens the way for others, who then
 // use `data` like any connection.
-//
-// Opened channels keep their conversation, so only an open looks for it in the table. The
-// table's lock also guards owners and permissions.
 
 #include "pkg/kern/devtls.h"
 
@@ -17,15 +14,10 @@
 
 namespace kern {
 
-constexpr size_t MaxTlsDevs = 1024;
 constexpr size_t Statlen = 1023;  // most bytes of the status text
 
-// A file is named by its kind and its conversation.
 enum {
-  tlsQtopdir = 1,
-  tlsQprotodir,
-  tlsQclonus,
-  tlsQencalgs,
+  tlsQencalgs = convQclonus + 1,
   tlsQhashalgs,
   tlsQconvdir,
   tlsQdata,
@@ -34,73 +26,29 @@ enum {
   tlsQstatus,
   tlsQstats,
 };
-static uint64_t tlsQID(size_t conv, int type) { return conv << 5 | uint64_t(type); }
-static int tlsTYPE(const Chan& c) { return int(c.Qid.Path & 0xF); }
-static size_t tlsCONV(const Chan& c) { return c.Qid.Path >> 5 & (MaxTlsDevs - 1); }
 
-static Lock tdlock;
-// By number. The places of those that are over are free, and used again.
-static std::vector<std::shared_ptr<TlsRec>>& tlsdevs() {  // under tdlock
-  static auto& all = *new std::vector<std::shared_ptr<TlsRec>>;
+static uint32_t shownperm(const TlsRec* tr, int type) {
+  if (type == tlsQencalgs || type == tlsQhashalgs) return 0444;
+  if (type <= tlsQconvdir) return 0555;
+  const uint32_t perm = tr ? tr->perm : 0;
+  return type == tlsQstatus || type == tlsQstats ? perm & 0444 : perm;
+}
+
+static Convtable<TlsRec>& tlsdevs() {
+  static constexpr std::string_view names[] = {"", "#a",   "tls", "clone", "encalgs", "hashalgs",
+                                               "", "data", "ctl", "hand",  "status",  "stats"};
+  static auto& all = *new Convtable<TlsRec>{
+      .names = names, .convdir = tlsQconvdir, .clonefirst = true, .most = 1024, .perm = shownperm};
   return all;
 }
 
-// ---- Names ----
-
-static void describe(const Chan& c, size_t conv, int type, Dir& dp) {
-  constexpr std::string_view names[] = {"", "#a",   "tls", "clone", "encalgs", "hashalgs",
-                                        "", "data", "ctl", "hand",  "status",  "stats"};
-  const uint64_t path = tlsQID(conv, type);
-  if (type < tlsQconvdir) {
-    const bool dir = type <= tlsQprotodir;
-    const uint32_t perm = dir || type == tlsQclonus ? 0555 : 0444;
-    return Devdir(c, {.Path = path, .Type = dir ? QTDIR : QTFILE}, names[type], 0, Eve, perm, dp);
-  }
-  std::lock_guard lock(tdlock);
-  const TlsRec* tr = tlsdevs()[conv].get();
-  const std::string owner = tr ? tr->user : std::string(Eve);
-  if (type == tlsQconvdir)
-    return Devdir(c, {.Path = path, .Type = QTDIR}, std::to_string(conv), 0, owner, 0555, dp);
-  uint32_t perm = tr ? tr->perm : 0;
-  if (type == tlsQstatus || type == tlsQstats) perm &= 0444;
-  Devdir(c, {.Path = path}, names[type], 0, owner, perm, dp);
-}
-
 static int tlsgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
-  constexpr int convdir[] = {tlsQctl, tlsQdata, tlsQhand, tlsQstatus, tlsQstats};
-  auto give = [&](size_t conv, int type) {
-    describe(c, conv, type, dp);
-    return 1;
-  };
-  const size_t n = size_t(i);
-  switch (tlsTYPE(c)) {
-    case tlsQtopdir:
-      if (i == DEVDOTDOT) return give(0, tlsQtopdir);
-      return i == 0 ? give(0, tlsQprotodir) : -1;
-    case tlsQprotodir: {
-      if (i == DEVDOTDOT) {
-        give(0, tlsQtopdir);
-        dp.Name.assign(1, '.');
-        return 1;
-      }
-      if (i < 3) return give(0, tlsQclonus + i);
-      {
-        std::lock_guard lock(tdlock);
-        if (n - 3 >= tlsdevs().size()) return -1;
-      }
-      return give(n - 3, tlsQconvdir);
-    }
-    case tlsQconvdir:
-      if (i == DEVDOTDOT) return give(0, tlsQprotodir);
-      return n < std::size(convdir) ? give(tlsCONV(c), convdir[n]) : -1;
-    default:
-      return give(tlsCONV(c), tlsTYPE(c));
-  }
+  return tlsdevs().gen(c, i, dp);
 }
 
 static ChanRef tlsattach(std::string_view spec) {
   ChanRef c = Devattach('a', spec);
-  c->Qid.Path = tlsQID(0, tlsQtopdir);
+  c->Qid.Path = convQID(0, convQtopdir);
   return c;
 }
 
@@ -109,50 +57,28 @@ static std::optional<Walkqid> tlswalk(Chan& c, Names names) {
 }
 static int64_t tlsstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, tlsgen); }
 
-// A change of a file that all conversations share is one of the first conversation.
-static int64_t tlswstat(Chan& c, Bytes entry) {
-  std::lock_guard lock(tdlock);
-  const size_t conv = tlsCONV(c);
-  TlsRec* tr = conv < tlsdevs().size() ? tlsdevs()[conv].get() : nullptr;
-  if (!tr) Error(Ebadusefd);
-  return tr->wstat(entry);
-}
+static int64_t tlswstat(Chan& c, Bytes entry) { return tlsdevs().wstat(c, entry); }
 
 // ---- Open and close ----
 
-static void newtls(Chan& c) {
-  auto tr = std::make_shared<TlsRec>();
-  tr->user = up->User;
-  std::lock_guard lock(tdlock);
-  auto& all = tlsdevs();
-  auto place = std::ranges::find(all, nullptr);
-  if (place == all.end()) {
-    if (all.size() == MaxTlsDevs) Error("no free devices");
-    place = all.insert(place, nullptr);
-  }
-  *place = tr;
-  c.Qid = {.Path = tlsQID(size_t(place - all.begin()), tlsQctl)};
-  c.Aux = std::move(tr);
-}
-
-static void claim(Chan& c, int omode) {
-  std::lock_guard lock(tdlock);
-  const std::shared_ptr<TlsRec>& tr = tlsdevs()[tlsCONV(c)];
+static void claim(Chan& c, int omode) {  // under the table's lock
+  const std::shared_ptr<TlsRec>& tr = tlsdevs().all[convCONV(c)];
   if (!tr) Error("must open connection using clone");
   Devpermcheck(tr->user, tr->perm, omode);
-  if (tlsTYPE(c) == tlsQhand) openhand(*tr);
+  if (convTYPE(c) == tlsQhand) openhand(*tr);
   tr->ref++;
   c.Aux = tr;
 }
 
 static ChanRef tlsopen(ChanRef c, int omode) {
   Openmode(omode);  // a bad mode must not count as an open file
-  const int type = tlsTYPE(*c);
+  const int type = convTYPE(*c);
   const bool writable =
-      type == tlsQclonus || type == tlsQctl || type == tlsQdata || type == tlsQhand;
+      type == convQclonus || type == tlsQctl || type == tlsQdata || type == tlsQhand;
   if (!writable && omode != OREAD) Error(Eperm);
-  if (type == tlsQclonus)
-    newtls(*c);
+  std::lock_guard lock(tlsdevs().mu);
+  if (type == convQclonus)
+    tlsdevs().clone(*c);
   else if (type > tlsQconvdir)
     claim(*c, omode);
   c->Iounit = type == tlsQdata ? Qiomaxatomic : type == tlsQhand ? MaxRecLen : 0;
@@ -162,13 +88,8 @@ static ChanRef tlsopen(ChanRef c, int omode) {
 static void tlsclose(Chan& c) {
   if (!(c.Flag & COPEN) || !c.Aux) return;
   TlsRec& tr = c.aux<TlsRec>();
-  if (tlsTYPE(c) == tlsQhand) closehand(tr);
-  {
-    std::lock_guard lock(tdlock);
-    if (--tr.ref > 0) return;
-    tlsdevs()[tlsCONV(c)] = nullptr;
-  }
-  tlshangup(tr);
+  if (convTYPE(c) == tlsQhand) closehand(tr);
+  if (tlsdevs().leave(c)) tlshangup(tr);
 }
 
 // ---- Control messages ----
@@ -328,7 +249,7 @@ void pdump(const TlsRec& tr, Bytes data, std::string_view tag) {
 }
 
 static BlockRef tlsbread(Chan& c, int64_t n, int64_t offset) {
-  switch (tlsTYPE(c)) {
+  switch (convTYPE(c)) {
     case tlsQdata:
       return readdata(c.aux<TlsRec>(), n);
     case tlsQhand:
@@ -340,13 +261,13 @@ static BlockRef tlsbread(Chan& c, int64_t n, int64_t offset) {
 
 static int64_t tlsread(Chan& c, Buffer buf, int64_t offset) {
   if (Isdir(c)) return Devdirread(c, buf, {}, tlsgen);
-  switch (tlsTYPE(c)) {
+  switch (convTYPE(c)) {
     case tlsQencalgs:
       return Readstr(offset, buf, Algnames(tlsencrypttab));
     case tlsQhashalgs:
       return Readstr(offset, buf, Algnames(tlshashtab));
     case tlsQctl:
-      return Readstr(offset, buf, std::to_string(tlsCONV(c)));
+      return Readstr(offset, buf, std::to_string(convCONV(c)));
     case tlsQstatus:
       return Readstr(offset, buf, status(c.aux<TlsRec>()));
     case tlsQstats:
@@ -360,7 +281,7 @@ static int64_t tlsread(Chan& c, Buffer buf, int64_t offset) {
 }
 
 static int64_t tlswrite(Chan& c, Bytes data, int64_t) {
-  const int type = tlsTYPE(c);
+  const int type = convTYPE(c);
   if (type != tlsQctl && type != tlsQdata && type != tlsQhand) Error(Ebadusefd);
   TlsRec& tr = c.aux<TlsRec>();
   if (type == tlsQctl) {

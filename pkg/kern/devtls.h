@@ -10,6 +10,7 @@
 #include <memory>
 #include <string>
 
+#include "pkg/kern/convtable.h"
 #include "pkg/kern/error.h"
 #include "pkg/kern/tlsrec.h"
 

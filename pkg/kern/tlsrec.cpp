@@ -52,16 +52,6 @@ ChanRef tlsbuftochan(std::string_view fd) {
   return Fdtochan(n, ORDWR, true);
 }
 
-int64_t Owned::wstat(Bytes entry) {
-  if (up->User != user) Error(Eperm);
-  Dir dir;
-  const uint32_t n = fcall::ConvM2D(entry, dir);
-  if (n == 0) Error(Estatsmall);
-  if (!dir.Uid.empty()) user = dir.Uid;
-  if (dir.Mode != ~uint32_t(0)) perm = dir.Mode;
-  return n;
-}
-
 // ---- The carrying channel ----
 
 BlockRef qgrab(BlockRef& b, int64_t n) {

@@ -58,15 +58,6 @@ T made(base::Result<T> result) {
   return std::move(*result);
 }
 
-// What the files of a conversation have in common, under the device's lock.
-struct Owned {
-  int ref = 1;  // open files
-  std::string user;
-  uint32_t perm = 0660;
-
-  int64_t wstat(Bytes entry);  // changes owner and permission, for the owner
-};
-
 // ---- The carrying channel ----
 
 // "interrupted", from a write to a conversation that has taken this much of the data: it is
