@@ -44,35 +44,49 @@ typedef double Four __attribute__((vector_size(32), aligned(8)));
 
 using Channels = std::vector<std::vector<double>>;
 
-// One output frame: each channel's sum of products with the n weights, an even number,
-// from the frame `first` on.
-[[gnu::always_inline]] inline void weigh(float* to, const double* weights, int64_t n,
-                                         const Channels& channels, int64_t first) {
+// Output frames that share their weights: each channel's sums of products with the n weights, an
+// even number. The first frame's input begins at `first`. Each of the others lies `apart` samples
+// further in the output, and `in` frames further in the input.
+template <int frames>
+[[gnu::always_inline]] inline void weigh(float* to, int64_t apart, const double* weights, int64_t n,
+                                         const Channels& channels, int64_t first, int64_t in) {
   for (const auto& channel : channels) {
-    const double *w = weights, *x = &channel[first], *end = w + n;
-    Four a = {}, b = {};
-    for (; end - w >= 8; w += 8, x += 8) {
-      a += *reinterpret_cast<const Four*>(w) * *reinterpret_cast<const Four*>(x);
-      b += *reinterpret_cast<const Four*>(w + 4) * *reinterpret_cast<const Four*>(x + 4);
+    const double* const x = &channel[first];
+    Four a[frames] = {}, b[frames] = {};
+    int64_t i = 0;
+    for (; i + 8 <= n; i += 8) {
+      const Four left = *reinterpret_cast<const Four*>(weights + i);
+      const Four right = *reinterpret_cast<const Four*>(weights + i + 4);
+#pragma GCC unroll 4
+      for (int f = 0; f < frames; f++) {
+        a[f] += left * *reinterpret_cast<const Four*>(x + f * in + i);
+        b[f] += right * *reinterpret_cast<const Four*>(x + f * in + i + 4);
+      }
     }
-    a += b;
-    double even = a[0] + a[2], odd = a[1] + a[3];
-    for (; w < end; w += 2, x += 2) {
-      even += w[0] * x[0];
-      odd += w[1] * x[1];
+#pragma GCC unroll 4
+    for (int f = 0; f < frames; f++) {
+      const Four sum = a[f] + b[f];
+      double even = sum[0] + sum[2], odd = sum[1] + sum[3];
+      for (int64_t j = i; j < n; j += 2) {
+        even += weights[j] * x[f * in + j];
+        odd += weights[j + 1] * x[f * in + j + 1];
+      }
+      to[f * apart] = float(even + odd);
     }
-    *to++ = float(even + odd);
+    to++;
   }
 }
 
 // The same sums in the same order, for processors with and without wide registers.
-[[gnu::target("avx2")]] void weighwide(float* to, const double* weights, int64_t n,
-                                       const Channels& channels, int64_t first) {
-  weigh(to, weights, n, channels, first);
+template <int frames>
+[[gnu::target("avx2")]] void weighwide(float* to, int64_t apart, const double* weights, int64_t n,
+                                       const Channels& channels, int64_t first, int64_t in) {
+  weigh<frames>(to, apart, weights, n, channels, first, in);
 }
-void weighplain(float* to, const double* weights, int64_t n, const Channels& channels,
-                int64_t first) {
-  weigh(to, weights, n, channels, first);
+template <int frames>
+void weighplain(float* to, int64_t apart, const double* weights, int64_t n,
+                const Channels& channels, int64_t first, int64_t in) {
+  weigh<frames>(to, apart, weights, n, channels, first, in);
 }
 
 // Burg's method: the coefficients that predict a value of x from the m before it, the
@@ -179,17 +193,35 @@ void Resampler::emit(std::vector<float>& dst) {
   const int64_t whole = in_ / out_, part = in_ % out_;
   dst.resize(dst.size() + frames * channels_);
   float* to = dst.data() + dst.size() - frames * channels_;
-  const auto weigh = __builtin_cpu_supports("avx2") ? weighwide : weighplain;
-  for (int64_t i = 0; i < frames; i++) {
-    double* w = &phases_[everyphase_ ? step_ * width : 0];
-    if (!everyphase_) taps(w, step_);
-    weigh(to + i * channels_, w, width, buf_, first_);
+  const bool wide = __builtin_cpu_supports("avx2");
+  auto next = [&] {
+    to += channels_;
     first_ += whole;
     step_ += part;
     if (step_ >= out_) {
       step_ -= out_;
       first_++;
     }
+  };
+  int64_t left = frames;
+  // After `out` frames the same weights come again. They are read once for four frames.
+  if (everyphase_) {
+    const auto weigh = wide ? weighwide<4> : weighplain<4>;
+    for (; left >= 4 * out_; left -= 4 * out_) {
+      for (int64_t i = 0; i < out_; i++) {
+        weigh(to, out_ * channels_, &phases_[step_ * width], width, buf_, first_, in_);
+        next();
+      }
+      to += 3 * out_ * channels_;
+      first_ += 3 * in_;
+    }
+  }
+  const auto weigh = wide ? weighwide<1> : weighplain<1>;
+  for (; left > 0; left--) {
+    double* w = &phases_[everyphase_ ? step_ * width : 0];
+    if (!everyphase_) taps(w, step_);
+    weigh(to, 0, w, width, buf_, first_, 0);
+    next();
   }
 
   const int64_t over = first_ - kFitFrames;
