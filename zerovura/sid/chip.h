@@ -129,7 +129,7 @@ class Chip {
   bool skipping_ = false;
 
   // What the voices gave in the cycles that nobody has heard yet, and the settings since then.
-  std::vector<float> sums_[kWays];
+  std::vector<float> sums_[kWays];  // whole numbers below 2^24
   std::vector<Settings> settings_ = {{}};
 };
 
