@@ -43,6 +43,13 @@ void repeat(benchmark::State& state, const char* scene, int64_t times) {
 void forkexecwait(benchmark::State& state) { repeat(state, "rounds", 1000); }
 void sleepzero(benchmark::State& state) { repeat(state, "naps", 1'000'000); }
 
+// A program with much memory: reads it while it is empty, fills it, forks with it. One whose
+// heap grows and shrinks.
+void empties(benchmark::State& state) { repeat(state, "empties", 1); }
+void fills(benchmark::State& state) { repeat(state, "fills", 1); }
+void forks(benchmark::State& state) { repeat(state, "forks", 3); }
+void breathes(benchmark::State& state) { repeat(state, "breathes", 100'000); }
+
 void hostforkexecwait(benchmark::State& state) {
   for (auto _ : state) {
     pid_t pid = fork();
@@ -85,6 +92,10 @@ void smallprocess(benchmark::State& state) {
 }  // namespace
 
 BENCHMARK(smallprocess)->Iterations(1);
+BENCHMARK(empties);
+BENCHMARK(fills);
+BENCHMARK(forks);
+BENCHMARK(breathes);
 BENCHMARK(forkexecwait)->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(hostforkexecwait)->UseRealTime();
 BENCHMARK(sleepzero)->UseRealTime()->Unit(benchmark::kMillisecond);

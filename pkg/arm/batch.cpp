@@ -145,6 +145,7 @@ void vfpDouble(CPU& c, dop& d, unsigned op) {
 }  // namespace
 
 void Engine::reset(std::shared_ptr<Mem> mem, Seg* seg) {
+  if (code.mem != mem) threads.native.close();
   code = {};
   code.mem = std::move(mem);
   code.seg = seg;

@@ -1,66 +1,48 @@
-// All buffers lie in one file, which exists in memory only. So their pages come zeroed and
-// cost nothing until written, growing moves page table entries in place of bytes, and a
-// page can be mapped twice. Each buffer has a stretch of the file that is longer than it
-// ever gets. To grow a heap by a page at a time would still add up, so a buffer that grows
-// gets twice the address space.
+// The bytes are pages of their own, straight from the system: they come zeroed and cost
+// nothing until written, and growing moves page table entries in place of bytes. Even that
+// adds up for a heap that grows by a page at a time, so a buffer that grows gets twice the
+// address space. In a window it cannot: whatever lies behind its end must fault.
 //
 // A copy must not even read the pages that nobody has used: each first touch costs
-// microseconds, and a stack has thousands of them. The file tells which they are. It also
-// makes it cheap to zero the few pages that a small process has used and keep them for the
-// next.
+// microseconds, and a stack has thousands of them. The system's page map tells which they
+// are. It also makes it cheap to zero the few pages that a small process has used and keep
+// them for the next. Of shared pages it knows only those that were used in the same place.
+//
+// All is asked of the system when a buffer grows, never when a page is touched. So where the
+// host promises no more memory than it has, a program is refused, and none is ended.
 
 #include "pkg/arm/buffer.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstring>
 #include <mutex>
 #include <new>
-#include <vector>
 
 namespace arm {
 
 namespace {
 
 constexpr size_t Page = Buffer::Page;
-constexpr off_t Stretch = off_t(8) << 30;
 
 size_t pages(size_t n) { return (n + Page - 1) & ~(Page - 1); }
 
-// There is none where the host limits the size of files. Memory is then like any other, and
-// every page counts as used.
-int file() {
-  static const int fd = [] {
-    rlimit largest;
-    getrlimit(RLIMIT_FSIZE, &largest);
-    int made = largest.rlim_cur == RLIM_INFINITY ? memfd_create("guest memory", MFD_CLOEXEC) : -1;
-    return ftruncate(made, off_t(1) << 62) == 0 ? made : -1;
-  }();
-  return fd;
-}
-
-// Makes n bytes from a place in the file on zeros that take no memory.
-void drop(off_t at, size_t n) {
-  fallocate(file(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, at, off_t(n));
-}
-
 // Calls f for each page, by its offset, that may hold anything but zeros, until f says no.
 template <class F>
-bool eachused(off_t at, size_t n, F f) {
-  const off_t end = at + off_t(n);
-  for (off_t i = at; i < end;) {
-    off_t hole = end;
-    if (file() >= 0) {
-      i = lseek(file(), i, SEEK_DATA);
-      if (i < 0 || i >= end) break;
-      hole = std::min(end, lseek(file(), i, SEEK_HOLE));
+bool eachused(const uint8_t* p, size_t n, F f) {
+  static const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+  uint64_t map[512];
+  for (size_t i = 0; i < n;) {
+    size_t count = std::min(std::size(map), pages(n - i) / Page);
+    off_t at = off_t((uintptr_t(p) + i) / Page * sizeof map[0]);
+    ssize_t known = pread(file, map, count * sizeof map[0], at) / ssize_t(sizeof map[0]);
+    for (size_t k = 0; k < count; k++, i += Page) {
+      bool used = ssize_t(k) >= known || map[k] >> 62;  // in memory, or swapped out
+      if (used && !f(i)) return false;
     }
-    for (; i < hole; i += Page)
-      if (!f(size_t(i - at))) return false;
   }
   return true;
 }
@@ -69,57 +51,42 @@ bool blank(const uint8_t* p, size_t n) { return p[0] == 0 && std::memcmp(p, p + 
 
 // Zeroed pages for whoever needs as many again: for a small process, mapping and
 // unmapping them takes the system longer than the process runs.
-struct Spare {
-  uint8_t* data = nullptr;
-  size_t size = 0;
-  off_t at = 0;
-};
 class Spares {
  public:
-  // Of size 0 when there are none.
-  Spare take(size_t n) {
+  // Null when there are none.
+  uint8_t* take(size_t n) {
     std::lock_guard lock(mu_);
     auto it = std::ranges::find(spares_, n, &Spare::size);
-    return it == std::end(spares_) ? Spare() : std::exchange(*it, {});
+    if (it == std::end(spares_)) return nullptr;
+    it->size = 0;
+    return it->at;
   }
 
   // Unmaps them when many are in use, or else those that have lain longest.
-  void give(Spare spare) {
-    if (clear(spare)) {
+  void give(uint8_t* at, size_t n) {
+    Spare spare = {at, n};
+    if (clear(at, n)) {
       std::lock_guard lock(mu_);
       auto free = std::ranges::find(spares_, size_t(0), &Spare::size);
       if (free == std::end(spares_)) free = &spares_[oldest_++ % std::size(spares_)];
       std::swap(*free, spare);
     }
-    if (!spare.size) return;
-    munmap(spare.data, spare.size);
-    drop(spare.at, spare.size);
-    std::lock_guard lock(mu_);
-    stretches().push_back(spare.at);
-  }
-
-  // A stretch of the file that no buffer has.
-  off_t stretch() {
-    std::lock_guard lock(mu_);
-    if (stretches().empty()) return std::exchange(end_, end_ + Stretch);
-    off_t at = stretches().back();
-    stretches().pop_back();
-    return at;
+    if (spare.size) munmap(spare.at, spare.size);
   }
 
  private:
-  static std::vector<off_t>& stretches() {  // given back
-    static auto* all = new std::vector<off_t>;
-    return *all;
-  }
+  struct Spare {
+    uint8_t* at;
+    size_t size;  // 0: none
+  };
 
   // Zeroes the pages in use; false when they are too many.
-  static bool clear(const Spare& spare) {
+  static bool clear(uint8_t* at, size_t n) {
     uint8_t* dirty[32];
     size_t count = 0;
-    bool few = eachused(spare.at, spare.size, [&](size_t i) {
+    bool few = eachused(at, n, [&](size_t i) {
       if (count == std::size(dirty)) return false;
-      dirty[count++] = spare.data + i;
+      dirty[count++] = at + i;
       return true;
     });
     if (few)
@@ -130,7 +97,6 @@ class Spares {
   std::mutex mu_;
   Spare spares_[16] = {};
   unsigned oldest_ = 0;
-  off_t end_ = 0;  // of all stretches
 };
 constinit Spares spares;
 
@@ -140,57 +106,102 @@ Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
   if (!bytes.empty()) std::memcpy(data_, bytes.data(), bytes.size());
 }
 
-Buffer::Buffer(const Buffer& from) : Buffer(from.size_) {
-  eachused(from.at_, size_, [&](size_t i) {
-    size_t n = std::min(Page, size_ - i);
+Buffer::Buffer(const Buffer& from) : Buffer(from.size_) { fill(from); }
+
+Buffer::~Buffer() {
+  if (window_)
+    hide(data_, pages(size_));
+  else if (shared_)
+    munmap(data_, room_);
+  else if (room_)
+    spares.give(data_, room_);
+}
+
+// Copies into zeros.
+void Buffer::fill(const Buffer& from) {
+  auto copy = [&](size_t i) {
+    size_t n = std::min(Page, from.size_ - i);
     if (!blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
     return true;
-  });
+  };
+  if (!from.shared_)
+    eachused(from.data_, from.size_, copy);
+  else
+    for (size_t i = 0; i < from.size_; i += Page) copy(i);
 }
 
 void Buffer::resize(size_t n) {
   size_t want = pages(n);
   if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
-  if (want == 0) {
-    if (room_) spares.give({data_, room_, at_});
-    data_ = nullptr;
-    room_ = 0;
-  } else if (Spare spare = room_ ? Spare() : spares.take(want); spare.size) {
-    data_ = spare.data;
-    room_ = spare.size;
-    at_ = spare.at;
-  } else if (want > room_ || n < size_) {
-    size_t ample = want > room_ ? std::max(want, 2 * room_) : want;
-    if (!map(ample) && !map(want)) throw std::bad_alloc();
+  if (want == 0 && !window_) {
+    *this = {};
+  } else if (uint8_t* spare = room_ ? nullptr : spares.take(want)) {
+    data_ = spare;
+    room_ = want;
+  } else if (!fit(want)) {
+    throw std::bad_alloc();
   }
   size_ = n;
 }
 
-bool Buffer::map(size_t room) {
-  if (room > size_t(Stretch)) return false;
-  if (!room_) {
-    off_t at = spares.stretch();
-    int kind = file() < 0 ? MAP_PRIVATE | MAP_ANONYMOUS : MAP_SHARED;
-    void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE, kind, file(), at);
-    if (p == MAP_FAILED) return false;
-    at_ = at;
-    data_ = static_cast<uint8_t*>(p);
-  } else {
-    void* p = mremap(data_, room_, room, MREMAP_MAYMOVE);
-    if (p == MAP_FAILED) return false;
-    if (room < room_) drop(at_ + off_t(room), room_ - room);
-    data_ = static_cast<uint8_t*>(p);
+// Makes place for as many pages, and gives back those behind them.
+bool Buffer::fit(size_t want) {
+  size_t have = pages(size_);
+  if (window_) {
+    if (want < have) return hide(data_ + want, have - want);
+    return want <= room_ &&
+           (want == have || mprotect(data_ + have, want - have, PROT_READ | PROT_WRITE) == 0);
   }
+  if (want <= room_ && want >= have) return true;
+  size_t ample = want < have ? want : std::max(want, 2 * room_);
+  if (!shared_) return map(ample) || map(want);
+  if (want < have) return madvise(data_ + want, have - want, MADV_REMOVE) == 0;
+  return share(ample) || share(want);
+}
+
+bool Buffer::map(size_t room) {
+  void* p = room_ ? mremap(data_, room_, room, MREMAP_MAYMOVE)
+                  : mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (p == MAP_FAILED) return false;
+  data_ = static_cast<uint8_t*>(p);
   room_ = room;
   return true;
 }
 
-bool Buffer::shows() { return file() >= 0; }
+// Moves the bytes to pages that can be mapped again.
+bool Buffer::share(size_t room) {
+  void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+  if (p == MAP_FAILED) return false;
+  Buffer shared;
+  shared.data_ = static_cast<uint8_t*>(p);
+  shared.size_ = size_;
+  shared.room_ = room;
+  shared.shared_ = true;
+  shared.fill(*this);
+  swap(shared);
+  return true;
+}
 
-bool Buffer::show(uint8_t* to, size_t from, size_t end, bool writable) const {
-  int access = writable ? PROT_READ | PROT_WRITE : PROT_READ;
-  return mmap(to, end - from, access, MAP_SHARED | MAP_FIXED, file(), at_ + off_t(from)) !=
-         MAP_FAILED;
+bool Buffer::settle(const Window& window, uint8_t* at, size_t room) {
+  size_t all = pages(size_);
+  if (shared_ || window_ || all > room) return false;
+  if (mremap(data_, all, all, MREMAP_MAYMOVE | MREMAP_FIXED, at) == MAP_FAILED) return false;
+  if (room_ > all) munmap(data_ + all, room_ - all);
+  data_ = at;
+  room_ = room;
+  window_ = window;
+  return true;
+}
+
+bool Buffer::show(uint8_t* at) {
+  size_t all = pages(size_);
+  return (shared_ || share(all)) &&
+         mremap(data_, 0, all, MREMAP_MAYMOVE | MREMAP_FIXED, at) != MAP_FAILED;
+}
+
+bool Buffer::hide(uint8_t* at, size_t n) {
+  return n == 0 ||
+         mmap(at, n, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
 }
 
 }  // namespace arm

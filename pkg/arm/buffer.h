@@ -1,14 +1,14 @@
 // Zero-filled bytes that can grow. Pages that nobody has written take no memory,
 // neither here nor in a copy: a process has megabytes of stack and uses little.
 //
-// The same bytes can be seen in other places too: compiled code wants them where the
-// guest has them, and processes share memory.
+// Compiled code wants the bytes where the guest has them, in a window: a stretch of address
+// space that holds nothing else. A buffer moves there and stays, or, where several windows
+// need it, is seen in each.
 #pragma once
-
-#include <sys/types.h>
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <utility>
 
@@ -17,6 +17,7 @@ namespace arm {
 class Buffer {
  public:
   static constexpr size_t Page = 4096;
+  using Window = std::shared_ptr<uint8_t>;
 
   Buffer() = default;
   explicit Buffer(size_t n) { resize(n); }
@@ -27,36 +28,43 @@ class Buffer {
     swap(from);
     return *this;
   }
-  ~Buffer() { resize(0); }
+  ~Buffer();
 
   uint8_t* data() { return data_; }
   const uint8_t* data() const { return data_; }
   size_t size() const { return size_; }
 
   // Added bytes are zero, also where the buffer was longer before. The bytes may
-  // move but are never copied. Throws std::bad_alloc and then changes nothing.
+  // move. Throws std::bad_alloc and then changes nothing.
   void resize(size_t n);
 
-  // Whether `show` works on this host.
-  static bool shows();
-  // Maps the pages from one place up to another at `to` as well, in place of what is there.
-  // They stay these pages for as long as `identity` does not change.
-  bool show(uint8_t* to, size_t from, size_t end, bool writable) const;
-  off_t identity() const { return at_; }
+  // Moves the bytes to a place in a window, where they may grow to `room`. Whole pages only,
+  // from then on too. These two change nothing when they fail.
+  bool settle(const Window& window, uint8_t* at, size_t room);
+  // Shows the bytes at a place too. That ends with data() or size(). Pages that are only read
+  // take memory from now on, and a copy reads them all.
+  bool show(uint8_t* at);
+  // Makes a stretch of a window inaccessible again.
+  static bool hide(uint8_t* at, size_t n);
 
  private:
   void swap(Buffer& other) noexcept {
     std::swap(data_, other.data_);
     std::swap(size_, other.size_);
     std::swap(room_, other.room_);
-    std::swap(at_, other.at_);
+    std::swap(shared_, other.shared_);
+    window_.swap(other.window_);
   }
+  void fill(const Buffer& from);
+  bool fit(size_t pages);
   bool map(size_t room);
+  bool share(size_t room);
 
   uint8_t* data_ = nullptr;
   size_t size_ = 0;
-  size_t room_ = 0;  // mapped; zeros from size_ on
-  off_t at_ = 0;     // where the pages are in the file of all buffers
+  size_t room_ = 0;  // mapped, with zeros from size_ on; in a window, what may be
+  bool shared_ = false;
+  Window window_;  // which the bytes have moved to
 };
 
 }  // namespace arm

@@ -300,6 +300,38 @@ TEST(Engines, NeverWriteText) {
   }
 }
 
+TEST(Engines, ReadTheTextUpToItsEnd) {
+  const struct {
+    const char* text;
+    uint32_t word;
+  } cases[] = {{"ldrb r0, [r1]", 0xE5D10000},        {"ldrsh r0, [r1]", 0xE1D100F0},
+               {"ldr r0, [r1]", 0xE5910000},         {"ldrd r2, r3, [r1]", 0xE1C120D0},
+               {"ldm r1, {r0, r2, r3}", 0xE891000D}, {"vldr d1, [r1]", 0xED911B00}};
+  for (auto [text, word] : cases)
+    for (uint32_t toggled : {0x00, 0x02}) {
+      // Adds up what it finds from the text's front on, at each address; or reads data in turns.
+      std::vector<uint32_t> code = {0xE2211900 | toggled, word,       0xE0844000,
+                                    0xE0844003,           0xE2811001, 0xEAFFFFF9};
+      while (code.size() < 2500) code.push_back(uint32_t(code.size()) * 0x01234567);
+      std::vector<uint32_t> found[2];
+      for (By engine : {By::Interpreter, By::Gadgets}) {
+        Machine m(code);
+        m.segment("data", 0x8000, 0x4000);
+        m.R[1] = Text;
+        auto& words = found[engine == By::Gadgets];
+        try {
+          while (m.Steps < 100000) m.run(engine, 100000);
+        } catch (const Fault& fault) {
+          words.push_back(fault.Addr);
+        }
+        words.insert(words.end(), m.R, m.R + 16);
+        words.insert(words.end(), m.F, m.F + 4);
+      }
+      EXPECT_EQ(found[1], found[0]) << text;
+      EXPECT_EQ(found[1][0] / 2, (Text + 4 * code.size()) / 2) << text;
+    }
+}
+
 TEST(Engines, SplitUnalignedWordsBetweenSegments) {
   for (By engine : engines) {
     Machine m({0xE5910000, 0xE5820000, 0xEAFFFFFC});

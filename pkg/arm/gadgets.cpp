@@ -356,7 +356,8 @@ constinit const Table gaddr = table();
 
 void single(GADGET_ARGS) {
   s = t->find(uint32_t(reinterpret_cast<uintptr_t>(s)));
-  if (c->Pending.load(std::memory_order_relaxed)) {  // the next one may be compiled again
+  // The next one may be compiled again.
+  if (c->Pending.load(std::memory_order_relaxed) || t->stale) {
     t->rest = budget - 1;
     budget = 1;
   }

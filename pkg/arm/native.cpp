@@ -1,12 +1,14 @@
-// The code of one CPU lies in one stretch of address space, so that all of it is within
-// reach of near jumps. Pieces are only added; all go at once. It begins with the routines
-// that the pieces share. Before it lies what they share besides, behind it the guest's
-// memory.
+// The code of one CPU lies in one stretch of address space, its window, so that all of it is
+// within reach of near jumps. Pieces are only added; all go at once. It begins with the routines
+// that the pieces share. Before it lies what they share besides, behind it the guest's memory.
 //
-// Only whole pages can be mapped. Behind a text that ends within its last page compiled code
-// reads zeros. The last part of a segment that can be written is left to the gadgets, and so
-// is all of one that begins within a page; no program's memory has such, or two segments in
-// one page.
+// The segments that can be written move there. A text may belong to many processes, and reading
+// behind its end must fault, wherever in a page that is. So each page of it comes as a copy when
+// compiled code first reads it, and what is behind the last whole page lies elsewhere: the
+// instructions that read it are compiled again, and look there first.
+//
+// Only whole pages can be mapped. A segment that begins within one, or ends there and can be
+// written, is left to the gadgets; no program's memory has such, or segments that overlap.
 
 #include "pkg/arm/native.h"
 
@@ -24,7 +26,7 @@ namespace arm {
 
 namespace {
 
-constexpr size_t MaxBytes = 256 << 10;  // of one piece
+constexpr size_t MaxBytes = 256 << 10;  // of one piece, and of the routines
 constexpr size_t Page = Buffer::Page;
 constexpr size_t Nearby = (sizeof(Native::Near) + Page - 1) / Page * Page;
 constexpr size_t Guard = 1 << 16, Space = size_t(1) << 32;  // addresses may be just outside
@@ -33,14 +35,39 @@ struct sigaction others;  // what handles faults that are not the guest's
 
 }  // namespace
 
+// Brings the page of a text that the instruction at pc reads; whether it is there now.
+bool Native::bring(CPU& c, uint32_t pc, uint32_t from) {
+  const Seg* s = c.Mem->Seg(from);
+  if (!s || !s->ReadOnly || s->Base % Page) return false;
+  from = from / Page * Page;
+  uint32_t size = std::min<uint32_t>(Page, s->End() - from);
+  const uint8_t* bytes = s->Data.data() + (from - s->Base);
+  if (size == Page) {
+    uint8_t* to = memory_ + from;
+    if (mprotect(to, Page, PROT_READ | PROT_WRITE) < 0) return false;
+    std::copy_n(bytes, Page, to);
+    return mprotect(to, Page, PROT_READ) == 0;
+  }
+  if (!tail_.size) {
+    std::copy_n(bytes, size, near_->tail);
+    tail_ = {from, size};
+  }
+  Threaded& t = c.engine->threads;
+  if (tail_.from == from) t.find(pc)->tail = t.stale = true;
+  return false;
+}
+
 // A fault in compiled code goes on as if the code had refused the instruction.
 void Native::fault(int signal, siginfo_t* info, void* context) {
   auto& regs = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
   auto at = reinterpret_cast<const uint8_t*>(regs[REG_RIP]);
-  const Native* n = running;
+  Native* n = info->si_code > 0 ? running : nullptr;  // it may have been sent
   if (n && !n->accesses_.empty() && at >= n->accesses_[0].code && at < n->code_ + n->used_) {
     const Access& access = *--std::ranges::upper_bound(n->accesses_, at, {}, &Access::code);
     CPU& c = *reinterpret_cast<CPU*>(regs[REG_RDI]);
+    bool writes = regs[REG_ERR] & 2;
+    auto address = static_cast<uint8_t*>(info->si_addr) - n->memory_;
+    if (!writes && n->bring(c, access.pc, uint32_t(address))) return;
     greg_t flags = regs[REG_EFL];
     if (access.owed & FlagN) c.N = flags >> 7 & 1;
     if (access.owed & FlagZ) c.Z = flags >> 6 & 1;
@@ -51,9 +78,11 @@ void Native::fault(int signal, siginfo_t* info, void* context) {
     regs[REG_RIP] = reinterpret_cast<greg_t>(n->routines_.single);
   } else if (others.sa_flags & SA_SIGINFO) {
     others.sa_sigaction(signal, info, context);
+  } else if (others.sa_handler != SIG_DFL && others.sa_handler != SIG_IGN) {
+    others.sa_handler(signal);
   } else {
     sigaction(signal, &others, nullptr);
-    raise(signal);  // once this returns: it may have been sent, and not happen again
+    raise(signal);  // once this returns: one that was sent does not happen again
   }
 }
 
@@ -61,7 +90,7 @@ void Native::open(CPU& c, const Threaded& t) {
   // Where the host limits the address space, one process would take it from all others.
   rlimit space;
   getrlimit(RLIMIT_AS, &space);
-  if (!Buffer::shows() || space.rlim_cur != RLIM_INFINITY) return;
+  if (space.rlim_cur != RLIM_INFINITY) return;
   static std::once_flag once;
   std::call_once(once, [] {
     struct sigaction ours = {};
@@ -69,32 +98,38 @@ void Native::open(CPU& c, const Threaded& t) {
     ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
     sigaction(SIGSEGV, &ours, &others);
   });
-  size_t all = Nearby + room + Guard + Space + Guard;
-  void* p = mmap(nullptr, all, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-  if (p == MAP_FAILED) return;
-  mapped_ = all;
-  if (mprotect(p, Nearby + room, PROT_READ | PROT_WRITE | PROT_EXEC) < 0) {
-    munmap(p, all);
-    return;
+  const size_t below = Nearby + room + Guard, all = below + Space + Guard;
+  if (!window_) {
+    void* p = mmap(nullptr, all, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (p == MAP_FAILED) return;
+    window_.reset(static_cast<uint8_t*>(p), [all](uint8_t* from) { munmap(from, all); });
+    if (mprotect(p, Nearby, PROT_READ | PROT_WRITE) < 0) return close();
+    near_ = new (p) Near();
+    near_->compares[0x02] = 2;  // greater
+    near_->compares[0x03] = 8;  // less
+    near_->compares[0x42] = 6;  // equal
+    near_->compares[0x47] = 3;  // unordered
+    memory_ = window_.get() + below;
   }
-  near_ = new (p) Near();
-  near_->compares[0x02] = 2;  // greater
-  near_->compares[0x03] = 8;  // less
-  near_->compares[0x42] = 6;  // equal
-  near_->compares[0x47] = 3;  // unordered
-  code_ = static_cast<uint8_t*>(p) + Nearby;
-  memory_ = code_ + room + Guard;
-  if (!map(*c.Mem)) return clear();
+  std::ranges::fill(near_->landings, Landing());
+  code_ = window_.get() + Nearby;
+  if (!map(*c.Mem) || !extend()) return clear();
   Piece ways(c, t, code_, routines_);
   ways.emitWays(routines_);
   used_ = size_t(ways.end() - code_);
 }
 
+// Makes place for another piece: the host may count all that can be written.
+bool Native::extend() {
+  uint8_t* from = code_ + used_ / Page * Page;
+  return mprotect(from, MaxBytes + Page, PROT_READ | PROT_WRITE | PROT_EXEC) == 0;
+}
+
 void Native::compile(CPU& c, Threaded& t, gslot* from) {
   if (code(*from)) return;
-  if (code_ && used_ + MaxBytes > room) t.dropnative();
+  if (code_ && used_ + MaxBytes + Page > room) t.dropnative();
   if (!code_) open(c, t);
-  if (!code_) return;  // the gadgets do without
+  if (!code_ || !extend()) return;  // the gadgets do without
   Piece piece(c, t, code_ + used_, routines_);
   if (!piece.collect(from)) return;
   piece.emit();
@@ -103,11 +138,15 @@ void Native::compile(CPU& c, Threaded& t, gslot* from) {
 }
 
 void Native::clear() {
-  if (!code_) return;
-  munmap(near_, mapped_);
   code_ = nullptr;
   used_ = 0;
   accesses_.clear();
+}
+
+void Native::close() {
+  clear();
+  window_ = nullptr;
+  tail_ = {};
   shown_.clear();
 }
 
@@ -126,23 +165,36 @@ void Native::connect(const gslot& s) {
     near_->landings[s.pc / 4 % Landings] = {s.pc, to};
 }
 
+// How far a segment may grow before it meets another one; 0 if it begins in one.
+static size_t most(const Mem& mem, const Seg& s) {
+  size_t most = Space - s.Base;
+  for (auto& other : mem.Segs()) {
+    if (other.get() == &s || other->Data.size() == 0) continue;
+    if (other->Base >= s.Base)
+      most = std::min<size_t>(most, other->Base - s.Base);
+    else if (other->holds(s.Base, 1))
+      return 0;
+  }
+  return most;
+}
+
 bool Native::map(const Mem& mem) {
   if (!code_) return true;
   shown_.resize(mem.Segs().size());
   for (size_t i = 0; i < shown_.size(); i++) {
-    const Seg& s = *mem.Segs()[i];
+    const std::shared_ptr<Seg>& s = mem.Segs()[i];
+    Buffer& data = s->Data;
     Shown& shown = shown_[i];
-    size_t size = (s.Data.size() + (s.ReadOnly ? Page - 1 : 0)) / Page * Page;
-    if (s.Base % Page || s.Base + size > Space) size = 0;
-    if (shown.identity == s.Data.identity() && shown.size == size) continue;
-    size_t keep = shown.identity == s.Data.identity() ? std::min(size, shown.size) : 0;
-    uint8_t* at = memory_ + s.Base;
-    if (keep < shown.size &&
-        mmap(at + keep, shown.size - keep, PROT_NONE,
-             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0) == MAP_FAILED)
-      return false;
-    if (keep < size && !s.Data.show(at + keep, keep, size, !s.ReadOnly)) return false;
-    shown = {s.Data.identity(), size};
+    uint8_t* at = memory_ + s->Base;
+    bool same = shown.data == data.data() && shown.size == data.size();
+    if (s->ReadOnly || same || data.data() == at) continue;
+    if (!Buffer::hide(at, shown.size)) return false;
+    shown = {};
+    size_t room = most(mem, *s);
+    if (s->Base % Page || data.size() % Page || data.size() > room) continue;
+    if (s.use_count() == 1 && data.settle(window_, at, room)) continue;
+    if (!data.show(at)) return false;
+    shown = {data.data(), data.size()};
   }
   return true;
 }

@@ -21,6 +21,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "pkg/arm/buffer.h"
+
 namespace arm {
 
 struct CPU;
@@ -35,14 +37,14 @@ class Native {
   Native() = default;
   Native(const Native&) = delete;
   Native& operator=(const Native&) = delete;
-  ~Native() { clear(); }
-
   // Compiles what is reached from a slot, unless that does not pay. When there is no more
   // room, all code goes and what is hot then is compiled anew.
   void compile(CPU& c, Threaded& t, gslot* from);
 
   // Drops all code. No slot may lead to it any more.
   void clear();
+  // The same before another memory comes.
+  void close();
 
   // The code that a slot leads to, or null.
   const uint8_t* code(const gslot& s) const;
@@ -50,12 +52,12 @@ class Native {
   // Connects the jump that has just left compiled code with the code at its target.
   void connect(const gslot& s);
 
-  // Maps the segments as they are now, if there is any code. When that fails, the code must
-  // go: it may reach memory that others have by now.
+  // Puts the segments as they are now where the code finds them, if there is any code; their
+  // data may move. When that fails, the code must go: it may reach what is no more.
   bool map(const Mem& mem);
 
   // The one whose code the calling task may be in.
-  static inline constinit thread_local const Native* running = nullptr;
+  static inline constinit thread_local Native* running = nullptr;
 
   size_t size() const { return used_; }
 
@@ -71,9 +73,16 @@ class Native {
     Landing landings[Landings];
     uint8_t* left;           // after the call by which a jump left that can be connected
     uint8_t compares[0x48];  // N Z C V after a comparison, by what LAHF gives on the host
+    uint8_t tail[Buffer::Page];
   };
   Near* near() const { return near_; }
   uint8_t* memory() const { return memory_; }  // the guest's address 0
+
+  // What the text has behind its last whole page: a copy is nearby.
+  struct Tail {
+    uint32_t from = 0, size = 0;
+  };
+  Tail tail() const { return tail_; }
 
   // Routines that all pieces share.
   struct Routines {
@@ -96,19 +105,23 @@ class Native {
 
  private:
   void open(CPU& c, const Threaded& t);
+  bool extend();
+  bool bring(CPU& c, uint32_t pc, uint32_t from);
   static void fault(int signal, siginfo_t* info, void* context);
 
+  Buffer::Window window_;
   uint8_t* code_ = nullptr;
-  size_t mapped_ = 0, used_ = 0;
+  size_t used_ = 0;
   Near* near_ = nullptr;
   uint8_t* memory_ = nullptr;
   Routines routines_ = {};
   std::vector<Access> accesses_;  // in the order of the code
   struct Shown {
-    off_t identity = 0;
+    const uint8_t* data = nullptr;
     size_t size = 0;
   };
-  std::vector<Shown> shown_;  // of each segment
+  Tail tail_;
+  std::vector<Shown> shown_;  // of each segment that lies elsewhere too
 };
 
 }  // namespace arm

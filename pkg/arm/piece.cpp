@@ -294,6 +294,7 @@ bool Piece::keepsFlags(const Item& i) const {
   unsigned g = i.s->gidx;
   if (i.kind != LoadStore)
     return i.kind == Branch || g == Const || g == MovR || g == Nop || sum(*i.s);
+  if (i.s->tail) return false;
   uint32_t w = i.d->w;
   bool moves = !bit(w, 24) || bit(w, 21);
   if (fixedOffset(w)) return !moves || !R(i.s->rn).memory;

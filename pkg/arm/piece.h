@@ -130,7 +130,7 @@ class Piece {
   void literal(const Item& i);
   void result(const gslot& s, uint8_t prefix);
 
-  Place reach(const Item& i, Place address);
+  Place reach(const Item& i, Place address, uint32_t size);
   Place address(uint8_t reg, uint32_t offset);
   void go();
   void go(const gslot& from, uint32_t to);

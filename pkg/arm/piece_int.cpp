@@ -51,10 +51,10 @@ void Piece::perform(const Item& i) {
     case TableTo:
       a_.mov(rax, R(s.rm));
       if (s.sh) a_.shift(SHL, rax, s.sh);
-      a_.mov(rax, reach(i, at(rax, s.pc + 8)));
+      a_.mov(rax, reach(i, at(rax, s.pc + 8), 4));
       return go();
     case PopTo:
-      a_.mov(rax, reach(i, address(s.rn, 0)));
+      a_.mov(rax, reach(i, address(s.rn, 0), 4));
       a_.alu(ADD, R(s.rn), s.imm);
       return go();
     case AddTo:
@@ -286,12 +286,22 @@ void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
 
 // The guest address as an operand of the access that follows. That must come before the
 // instruction changes anything: it may fault, and the instruction is done again.
-Place Piece::reach(const Item& i, Place address) {
+Place Piece::reach(const Item& i, Place address, uint32_t size) {
   uint8_t made = live_ == Nothing ? 0 : live_ == Sign ? FlagN | FlagZ : AllFlags;
   accesses_.push_back({a_.p, i.s->pc, left_, uint8_t(owed_ & made), live_ == AfterSub});
-  if (address.index != rsp || address.offset != int16_t(address.offset)) {  // it may wrap
+  bool wraps = address.index != rsp || address.offset != int16_t(address.offset);  // it may
+  if (wraps || i.s->tail) {
     a_.lea(rcx, address);
     address = at(rcx, 0);
+  }
+  Native::Tail tail = state_.native.tail();
+  if (i.s->tail && tail.size >= size) {
+    a_.lea(rax, at(rcx, -tail.from));
+    a_.alu(CMP, {rax}, tail.size - size);
+    uint8_t* elsewhere = a_.jump(A);
+    a_.mov64(rax, uint64_t(state_.native.near()->tail - state_.native.memory()) - tail.from);
+    a_.alu64(ADD, rcx, {rax});
+    a_.land(elsewhere);
   }
   return {Memory, true, address.offset, address.reg};
 }
@@ -333,7 +343,7 @@ void Piece::memory(const Item& i) {
     where.index = scaled ? m.reg : rax;
     where.scale = scaled ? s.sh : 0;
   }
-  Place there = reach(i, where);
+  Place there = reach(i, where, word ? 4 : extra && type != 2 ? 2 : 1);
 
   Host value = load && moves ? rcx : d.memory ? rax : d.reg;
   if (load) {
@@ -375,7 +385,7 @@ void Piece::block(const Item& i) {
   uint8_t n = uint8_t(bits(w, 16, 4));
   uint32_t start = (up ? 0 : -size) + (pre == up ? 4 : 0);
   a_.mov(rcx, places_[n]);
-  Place there = reach(i, at(rcx, start));
+  Place there = reach(i, at(rcx, start), size);
   auto word = [&](uint32_t offset) {
     Place p = there;
     p.offset += int32_t(offset);
@@ -415,7 +425,7 @@ void Piece::pair(const Item& i) {
 
   a_.mov(rcx, base);
   if (pre) apply({rcx});
-  Place low = reach(i, at(rcx, 0)), high = low;
+  Place low = reach(i, at(rcx, 0), 8), high = low;
   high.offset = 4;
   if (load) {
     a_.mov64(rax, low);

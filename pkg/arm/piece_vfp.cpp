@@ -81,7 +81,7 @@ void Piece::floating(const Item& i) {
 void Piece::floatMemory(const Item& i) {
   const gslot& s = *i.s;
   bool load = s.gidx == VldrD || s.gidx == VldrS, dbl = s.gidx <= VstrD;
-  Place there = reach(i, address(s.rn, s.imm));
+  Place there = reach(i, address(s.rn, s.imm), dbl ? 8 : 4);
   Place from = load ? there : F(s.rd), to = load ? F(s.rd) : there;
   if (dbl) {
     a_.mov64(rax, from);

@@ -39,6 +39,7 @@ struct gslot {
   uint16_t cmask;  // the flags that meet the condition
   uint16_t gidx;   // the code of the instruction's own gadget
   uint16_t heat;   // branches taken to here
+  bool tail;       // reads what the text has behind its last whole page
 };
 static_assert(sizeof(gslot) == 40 && offsetof(gslot, pc) == 24 && offsetof(gslot, gidx) == 32);
 
@@ -68,6 +69,7 @@ struct Threaded : gstate {
   Native native;                              // its hot parts
   size_t known = 0;                           // segments in the table
   uint64_t rest = 0;                          // of the budget, when a run ends early
+  bool stale = false;                         // machine code is to be made anew
 
   // Forgets all slots, for other code.
   void reset(uint32_t base, uint32_t words);

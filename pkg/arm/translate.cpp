@@ -56,6 +56,7 @@ gslot* slotat(CPU& c, uint32_t pc) {
 
 // Data may have moved since the last run. Segments after the fifteenth stay unknown.
 void loadSegments(Threaded& t, const Mem& mem) {
+  if (t.stale || !t.native.map(mem)) t.dropnative();
   auto& segs = mem.Segs();
   size_t n = std::min<size_t>(segs.size(), 15);
   for (size_t i = 0; i < std::max(n, t.known); i++) {
@@ -63,7 +64,6 @@ void loadSegments(Threaded& t, const Mem& mem) {
     t.segtab[i + 1] = s ? gseg{s->Data.data(), s->Base, uint32_t(s->Data.size())} : gseg{};
   }
   t.known = n;
-  if (!t.native.map(mem)) t.dropnative();
 }
 
 // Gives a slot its own gadget, or the test before it.
@@ -121,6 +121,7 @@ void Threaded::dropnative() {
           s.heat = 0;
         }
   native.clear();
+  stale = false;
 }
 
 bool rungadgets(CPU& c, uint64_t n) {
@@ -141,6 +142,7 @@ bool rungadgets(CPU& c, uint64_t n) {
     if (t.reason == gstate::Hot) {
       slot = t.slot;
       t.native.compile(c, t, slot);
+      loadSegments(t, *c.Mem);
       continue;
     }
 
@@ -161,8 +163,10 @@ bool rungadgets(CPU& c, uint64_t n) {
     if (pc & 1 || t.budget == 0 || c.Pending) break;
     c.R[15] = pc;
     slot = slotat(c, pc);
-    if (slot && pc != next && slot->heat < Native::Hot && ++slot->heat == Native::Hot)
+    if (slot && pc != next && slot->heat < Native::Hot && ++slot->heat == Native::Hot) {
       t.native.compile(c, t, slot);
+      loadSegments(t, *c.Mem);
+    }
   }
   c.R[15] = c.next = pc & ~1u;
   c.Steps += n - t.budget;

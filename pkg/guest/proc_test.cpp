@@ -1,6 +1,8 @@
 // Real ARM programs run on a bare kernel: each scene of tests/guest/scenes.cpp checks
 // what a program may expect, and its exit message names the check that failed.
 
+#include <sys/resource.h>
+
 #include <filesystem>
 
 #include "pkg/guest/guest_test.h"
@@ -34,6 +36,17 @@ TEST_F(GuestTest, AProgramThatHasNoMemorySaysSo) {
   Running p = start({"scenes", "toomuch"});
   EXPECT_EQ(p.readall(), "scenes: no memory\n");
   EXPECT_EQ(p.status.get(), "no memory");
+}
+
+TEST_F(GuestTest, MemoryThatIsOnlyReadTakesNone) {
+  auto megabytes = [] {
+    rusage used;
+    getrusage(RUSAGE_SELF, &used);
+    return used.ru_maxrss >> 10;
+  };
+  auto before = megabytes();
+  EXPECT_EQ(play("empties"), "");
+  EXPECT_LT(megabytes(), before + 100);
 }
 
 TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {

@@ -61,6 +61,44 @@ void memory() {
   CHECK(brk(reinterpret_cast<void*>(0x3F800001)) == -1 && error() == "no memory");
 }
 
+// Memory behind all variables; grown to a size.
+char* grown(uint32_t size) {
+  char* start = reinterpret_cast<char*>((uintptr_t(&heap) + 0x10000) & ~0xFFF);
+  CHECK(brk(start + size) == 0);
+  return start;
+}
+
+constexpr uint32_t Page = 4096, Much = 700 << 20;
+
+// Large tables that stay empty.
+void empties() {
+  const volatile char* table = grown(Much);
+  int sum = 0;
+  for (uint32_t i = 0; i < Much; i += Page) sum += table[i];
+  CHECK(sum == 0);
+}
+
+void fills() {
+  volatile char* table = grown(Much);
+  for (uint32_t i = 0; i < Much; i += Page) table[i] = 1;
+}
+
+void forks() {
+  fills();
+  for (int i = 0; i < 3; i++) {
+    spawn(0, [] {});
+    CHECK(waited() == "");
+  }
+}
+
+void breathes() {
+  for (int i = 0; i < 100'000; i++) {
+    volatile char* heap = grown(0x20000);
+    heap[0x10000] = 1;
+    grown(0x10000);
+  }
+}
+
 // A program may give up all its data, and its children find the way back. Until
 // then nothing here may touch a variable.
 void nodata() {
@@ -437,6 +475,10 @@ constexpr struct {
     {"calls", calls},
     {"memory", memory},
     {"nodata", nodata},
+    {"empties", empties},
+    {"fills", fills},
+    {"forks", forks},
+    {"breathes", breathes},
     {"processes", processes},
     {"execs", execs},
     {"alarms", alarms},
