@@ -68,28 +68,30 @@ using Values = std::array<int16_t, Dim>;
 // A code of `Dim` values, and a sign for each that is not 0, where the book has none itself.
 template <int Dim>
 struct Book {
-  HighBitCodes codes;
-  std::vector<uint8_t> signs;       // by symbol: how many
-  std::vector<Values<Dim>> values;  // by symbol and signs, the first one highest
+  HighBitCodes codes;               // a symbol has the number of its signs in the last three bits
+  std::vector<Values<Dim>> values;  // by the rest of it and the signs, the first one highest
 
-  explicit Book(int number)
-      : codes(specCodes[number].lengths, specCodes[number].codes),
-        signs(specCodes[number].lengths.size()),
-        values(signs.size() << Dim) {
+  explicit Book(int number) : values(specCodes[number].lengths.size() << Dim) {
+    const auto& [lengths, words] = specCodes[number];
+    std::vector<uint8_t> lengthOf(lengths.size() << 3);
+    std::vector<uint32_t> wordOf(lengthOf.size());
     const int lav = hcbLAV[number], least = hcbUnsigned[number] ? 0 : -lav, m = lav - least + 1;
-    for (size_t symbol = 0; symbol < signs.size(); symbol++) {
+    for (size_t symbol = 0; symbol < lengths.size(); symbol++) {
       Values<Dim> plain;
       for (int i = Dim - 1, rest = int(symbol); i >= 0; i--, rest /= m)
         plain[i] = int16_t(rest % m + least);
-      if (hcbUnsigned[number]) signs[symbol] = uint8_t(Dim - std::ranges::count(plain, 0));
-      for (int pattern = 0; pattern < 1 << signs[symbol]; pattern++) {
+      const size_t signs = hcbUnsigned[number] ? Dim - std::ranges::count(plain, 0) : 0;
+      for (size_t pattern = 0; pattern < size_t(1) << signs; pattern++) {
         Values<Dim> signedvalues = plain;
-        int left = signs[symbol];
+        size_t left = signs;
         for (int16_t& v : signedvalues)
           if (left && v && pattern >> --left & 1) v = int16_t(-v);
         values[(symbol << Dim) + pattern] = signedvalues;
       }
+      lengthOf[symbol << 3 | signs] = lengths[symbol];
+      wordOf[symbol << 3 | signs] = words[symbol];
     }
+    codes = {lengthOf, wordOf};
   }
 };
 
@@ -194,8 +196,8 @@ Err readBand(HighBitReader& r, const Book<Dim>& book, int16_t* out, int n) {
   for (int i = 0; i < n; i += Dim) {
     const int32_t symbol = book.codes.read(r);
     if (symbol < 0) return errSpectralCode;
-    const uint32_t signs = r.bits(book.signs[symbol]);
-    std::memcpy(out + i, &book.values[(size_t(symbol) << Dim) + signs], Dim * sizeof *out);
+    const uint32_t signs = r.bits(symbol & 7);
+    std::memcpy(out + i, &book.values[(size_t(symbol) >> 3 << Dim) + signs], Dim * sizeof *out);
   }
   return {};
 }

@@ -89,19 +89,16 @@ void AACStream::restart(int64_t unit) {
 }
 
 Err AACStream::decode(int64_t unit) {
+  auto failed = [&](Err err) {
+    buf_.clear();
+    return err;
+  };
   if (unit < next_) restart(unit);
   while (next_ <= unit) {
-    buf_.clear();
-    if (Err err = mp4::ReadPacket(*source_, track_.packets[next_], unit_)) return err;
+    if (Err err = mp4::ReadPacket(*source_, track_.packets[next_], unit_)) return failed(err);
     const Result<int> channels = dec_.Decode(unit_, buf_);
-    if (!channels) {
-      buf_.clear();
-      return channels.err();
-    }
-    if (*channels != ch_ || std::ssize(buf_) != ch_ * flen_) {
-      buf_.clear();
-      return errChanges;
-    }
+    if (!channels) return failed(channels.err());
+    if (*channels != ch_ || std::ssize(buf_) != ch_ * flen_) return failed(errChanges);
     start_ = flen_ * next_++;
   }
   return {};

@@ -4,6 +4,7 @@
 #include <array>
 #include <complex>
 #include <span>
+#include <vector>
 
 #include "zoruduzo/aac/sbr/ps_parse.h"
 #include "zoruduzo/aac/sbr/sbr_qmf.h"
@@ -34,6 +35,11 @@ struct PSConfig {
   // The parameter band of each hybrid band, and whether it has negative frequencies.
   std::array<uint8_t, kHybridBands> band;
   std::array<bool, kHybridBands> negative;
+  // Neighbours with the same parameter band: which it is, and the hybrid band behind them.
+  struct Run {
+    uint8_t band, end;
+  };
+  std::vector<Run> runs;
   // The factors of the all-pass chain: a fraction of a slot's delay, then for each link its own
   // and its strength.
   Row<64> phiFract, qFract[3];

@@ -9,6 +9,7 @@
 #include "zoruduzo/aac/sbr/ps_mix.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
 
@@ -69,11 +70,13 @@ Complex smoothed(int oldest, int old, int now) {
   return sum / std::abs(sum);
 }
 
-// The channels of a slot. Without phases all matrices are real.
+// The channels of a slot, whose matrix is one step behind that of the last. Without phases all are
+// real.
 template <bool Phases>
-void mix(const HybridMixing& h, const HybridRow& s, const HybridRow& d, int n, HybridRow& l,
-         HybridRow& r) {
+void mix(HybridMixing& h, const HybridMixing& by, const HybridRow& s, const HybridRow& d, int n,
+         HybridRow& l, HybridRow& r) {
   for (int k = 0; k < n; k++) {
+    for (int i = 0; i < 4; i++) h[i].re[k] += by[i].re[k];
     l.re[k] = h[0].re[k] * s.re[k] + h[2].re[k] * d.re[k];
     l.im[k] = h[0].re[k] * s.im[k] + h[2].re[k] * d.im[k];
     r.re[k] = h[1].re[k] * s.re[k] + h[3].re[k] * d.re[k];
@@ -81,6 +84,7 @@ void mix(const HybridMixing& h, const HybridRow& s, const HybridRow& d, int n, H
   }
   if (!Phases) return;
   for (int k = 0; k < n; k++) {
+    for (int i = 0; i < 4; i++) h[i].im[k] += by[i].im[k];
     l.re[k] -= h[0].im[k] * s.im[k] + h[2].im[k] * d.im[k];
     l.im[k] += h[0].im[k] * s.re[k] + h[2].im[k] * d.re[k];
     r.re[k] -= h[1].im[k] * s.im[k] + h[3].im[k] * d.im[k];
@@ -89,10 +93,10 @@ void mix(const HybridMixing& h, const HybridRow& s, const HybridRow& d, int n, H
 }
 
 bool hasPhases(const HybridMixing& h) {
+  uint32_t any = 0;
   for (const HybridRow& row : h)
-    for (float im : row.im)
-      if (im != 0) return true;
-  return false;
+    for (float im : row.im) any |= std::bit_cast<uint32_t>(im) << 1;  // without the sign
+  return any;
 }
 
 // b - a in n steps.
@@ -107,6 +111,10 @@ HybridMixing step(const HybridMixing& a, const HybridMixing& b, int n) {
   }
   return out;
 }
+
+// So many bands as whole vectors; single ones would take longer than all others. Behind the last
+// one lie zeros.
+int vectors(int bands) { return (bands + 3) & ~3; }
 
 template <int N>
 void clear(Row<N>& row, int from) {
@@ -142,6 +150,8 @@ void PSState::apply(PSData* p, QmfMatrix& l, QmfMatrix& r, std::span<const LowRo
   for (int t = 0; t < 6; t++) lowest(look[t], low[38 + t]);
   std::copy_n(low.begin() + 32, 6, hist_.begin());
 
+  const int bands = vectors(cfg_->nrBands);
+  HybridRow sig{}, dec{}, left{}, right{};
   int from = 0;
   for (int e = 0; e <= count; e++) {
     // After the last envelope the matrices stay.
@@ -154,14 +164,9 @@ void PSState::apply(PSData* p, QmfMatrix& l, QmfMatrix& r, std::span<const LowRo
     }
     const bool phases = hasPhases(h) || hasPhases(by);
     for (; from < to; from++) {
-      HybridRow sig, dec, left, right;
       hybrid(*cfg_, l[from], &low[from], sig);
       decorrelate(sig, dec);
-      for (int i = 0; i < 4; i++) {
-        for (int k = 0; k < 96; k++) h[i].re[k] += by[i].re[k];
-        for (int k = 0; phases && k < 96; k++) h[i].im[k] += by[i].im[k];
-      }
-      (phases ? mix<true> : mix<false>)(h, sig, dec, cfg_->nrBands, left, right);
+      (phases ? mix<true> : mix<false>)(h, by, sig, dec, bands, left, right);
       unhybrid(*cfg_, left, l[from]);
       unhybrid(*cfg_, right, r[from]);
     }
@@ -270,38 +275,50 @@ void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
   const PSConfig& c = *cfg_;
 
   // How much of the copy is left in each band while its power falls.
+  const int bands = vectors(c.nrBands), links = vectors(c.allpass);
   alignas(32) float power[96], gain[40];
   alignas(32) std::array<float, 40> sum{};
-  for (int k = 0; k < c.nrBands; k++) power[k] = sig.re[k] * sig.re[k] + sig.im[k] * sig.im[k];
-  for (int k = 0; k < c.nrBands; k++) sum[c.band[k]] += power[k];
+  for (int k = 0; k < bands; k++) power[k] = sig.re[k] * sig.re[k] + sig.im[k] * sig.im[k];
+  int from = 0;
+  for (const auto [b, end] : c.runs) {
+    float all = sum[b];  // in memory it would wait for itself
+    for (; from < end; from++) all += power[from];
+    sum[b] = all;
+  }
   for (int b = 0; b < 40; b++) {
     peak_[b] = std::max(sum[b], 0.76592833836465f * peak_[b]);
     smooth_[b] = 0.75f * smooth_[b] + 0.25f * sum[b];
     smoothD_[b] = 0.75f * smoothD_[b] + 0.25f * (peak_[b] - sum[b]);
     const float fall = 1.5f * smoothD_[b];
-    gain[b] = smooth_[b] < fall ? smooth_[b] / fall : 1;
+    const float left = smooth_[b] / fall;
+    gain[b] = smooth_[b] < fall ? left : 1;
   }
 
   const unsigned t = slots_++;
   Row<64>& pre = pre_[t % 2];
   Row<64>* lines[3] = {&ap_[0][t % 3], &ap_[1][t % 4], &ap_[2][t % 5]};
-  for (int k = 0; k < c.allpass; k++) {
-    float re = pre.re[k] * c.phiFract.re[k] - pre.im[k] * c.phiFract.im[k];
-    float im = pre.re[k] * c.phiFract.im[k] + pre.im[k] * c.phiFract.re[k];
+  Row<64> chain;
+  for (int k = 0; k < links; k++) {
+    chain.re[k] = pre.re[k] * c.phiFract.re[k] - pre.im[k] * c.phiFract.im[k];
+    chain.im[k] = pre.re[k] * c.phiFract.im[k] + pre.im[k] * c.phiFract.re[k];
     pre.re[k] = sig.re[k];
     pre.im[k] = sig.im[k];
-    for (int m = 0; m < 3; m++) {
-      Row<64>& line = *lines[m];
-      const float a = c.strength[m][k], qr = c.qFract[m].re[k], qi = c.qFract[m].im[k];
-      const float wr = line.re[k] * qr - line.im[k] * qi, wi = line.re[k] * qi + line.im[k] * qr;
-      line.re[k] = a * wr + re;
-      line.im[k] = a * wi + im;
-      re = wr - a * line.re[k];
-      im = wi - a * line.im[k];
-    }
-    d.re[k] = re;
-    d.im[k] = im;
   }
+  for (int m = 0; m < 3; m++) {
+    Row<64>& line = *lines[m];
+    const Row<64>& q = c.qFract[m];
+    for (int k = 0; k < links; k++) {
+      const float a = c.strength[m][k];
+      const float wr = line.re[k] * q.re[k] - line.im[k] * q.im[k];
+      const float wi = line.re[k] * q.im[k] + line.im[k] * q.re[k];
+      line.re[k] = a * wr + chain.re[k];
+      line.im[k] = a * wi + chain.im[k];
+      chain.re[k] = wr - a * line.re[k];
+      chain.im[k] = wi - a * line.im[k];
+    }
+  }
+  std::copy_n(chain.re, c.allpass, d.re);
+  std::copy_n(chain.im, c.allpass, d.im);
   HybridRow& late = delay_[t % 14];
   for (int k = c.allpass; k < c.shortDelay; k++) {
     d.re[k] = late.re[k];
@@ -315,9 +332,13 @@ void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
     last_.re[k] = sig.re[k];
     last_.im[k] = sig.im[k];
   }
-  for (int k = 0; k < c.nrBands; k++) {
-    d.re[k] *= gain[c.band[k]];
-    d.im[k] *= gain[c.band[k]];
+  alignas(32) float each[96];
+  from = 0;
+  for (const auto [b, end] : c.runs)
+    for (; from < end; from++) each[from] = gain[b];
+  for (int k = 0; k < bands; k++) {
+    d.re[k] *= each[k];
+    d.im[k] *= each[k];
   }
 }
 

@@ -28,23 +28,31 @@ constexpr double sbrLimGain[4] = {0.70795, 1, 1.41254, 1e10};
 constexpr float sbrSmooth[5] = {0.33333333333333f, 0.30150283239582f, 0.21816949906249f,
                                 0.11516383427084f, 0.03183050093751f};
 
+typedef double Two __attribute__((vector_size(16)));
+
 // Predicts the bands below `bands` from their last two slots: x[t] is about -a0 x[t-1] - a1 x[t-2].
 struct Prediction {
   std::array<double, 32> re0{}, im0{}, re1{}, im1{};
 };
 void predict(std::span<const LowRow, 40> x, int bands, Prediction& out) {
-  // The products of values that lie i and j slots back, summed up over the time.
-  std::array<double, 32> p11{}, re12{}, im12{}, re02{}, im02{};
-  for (int t = 0; t < 38; t++) {
-    for (int p = 0; p < 32; p++) {
-      const double ar = x[t].re[p], ai = x[t].im[p], br = x[t + 1].re[p], bi = x[t + 1].im[p];
-      const double cr = x[t + 2].re[p], ci = x[t + 2].im[p];
-      p11[p] += br * br + bi * bi;
-      re12[p] += br * ar + bi * ai;
-      im12[p] += bi * ar - br * ai;
-      re02[p] += cr * ar + ci * ai;
-      im02[p] += ci * ar - cr * ai;
+  // The products of values that lie i and j slots back, summed up over the time: for two bands at
+  // once, so that the sums stay in registers.
+  std::array<double, 32> p11, re12, im12, re02, im02;
+  for (int p = 0; p < bands; p += 2) {
+    auto two = [&](const float* v) { return Two{v[p], v[p + 1]}; };
+    Two s11{}, sre12{}, sim12{}, sre02{}, sim02{};
+    Two ar = two(x[0].re), ai = two(x[0].im), br = two(x[1].re), bi = two(x[1].im);
+    for (int t = 2; t < 40; t++) {
+      const Two cr = two(x[t].re), ci = two(x[t].im);
+      s11 += br * br + bi * bi;
+      sre12 += br * ar + bi * ai;
+      sim12 += bi * ar - br * ai;
+      sre02 += cr * ar + ci * ai;
+      sim02 += ci * ar - cr * ai;
+      ar = br, ai = bi, br = cr, bi = ci;
     }
+    auto keep = [&](const Two& sum, auto& to) { std::copy_n(&sum[0], 2, &to[p]); };
+    keep(s11, p11), keep(sre12, re12), keep(sim12, im12), keep(sre02, re02), keep(sim02, im02);
   }
   for (int p = 0; p < bands; p++) {
     auto square = [&](int t) {

@@ -71,6 +71,8 @@ void Analysis::run(std::span<const float, 1024> core, std::span<LowRow, 32> out)
 
 void Synthesis::run(const QmfMatrix& in, std::span<float, 2048> out) {
   const Tables& t = tables();
+  alignas(32) float all[kHistory + 32 * 128];
+  std::ranges::copy(v_, all);
   for (int l = 0; l < 32; l++) {
     alignas(32) float im[64], c[64], s[64];
     for (int k = 0; k < 64; k += 2) {
@@ -79,18 +81,17 @@ void Synthesis::run(const QmfMatrix& in, std::span<float, 2048> out) {
     }
     t.dct64.dct4(in[l].re, c);
     t.dct64.dct4(im, s);
-    at_ = (at_ + 1) % 16;
-    float* v = v_[at_].data();
+    float* v = all + kHistory + 128 * l;
     for (int n = 0; n < 64; n++) v[n] = s[63 - n] - c[n];
     for (int n = 0; n < 64; n++) v[64 + n] = s[n] + c[63 - n];
 
-    float* to = out.data() + 64 * l;
-    std::fill_n(to, 64, 0.0f);
-    for (unsigned j = 0; j < 10; j++) {
-      const float* from = v_[(at_ - j) % 16].data() + 64 * (j % 2);
-      for (int k = 0; k < 64; k++) to[k] += qmfWindow[64 * j + k] * from[k];
+    for (int k = 0; k < 64; k++) {
+      float sum = 0;
+      for (int j = 0; j < 10; j++) sum += qmfWindow[64 * j + k] * v[64 * (j % 2) - 128 * j + k];
+      out[64 * l + k] = sum;
     }
   }
+  std::copy_n(all + 32 * 128, kHistory, v_.begin());
 }
 
 }  // namespace zoruduzo::aac::sbr

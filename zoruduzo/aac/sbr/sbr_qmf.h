@@ -36,9 +36,8 @@ class Synthesis {
   void run(const QmfMatrix& in, std::span<float, 2048> out);
 
  private:
-  // What the last slots became, one after the other in a ring.
-  alignas(32) std::array<std::array<float, 128>, 16> v_{};
-  unsigned at_ = 0;
+  static constexpr size_t kHistory = 9 * 128;
+  std::array<float, kHistory> v_{};  // what the last slots became
 };
 
 }  // namespace zoruduzo::aac::sbr

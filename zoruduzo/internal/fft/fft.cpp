@@ -337,42 +337,49 @@ void Mdct<T>::dct4(std::span<const T> in, std::span<T> out) const {
   constexpr size_t L = kLanes<T>;
   const size_t m = m_, h = m / 2;
   T* a = room<T>(2 * m);
+  const T *before = before_.data(), *after = after_.data();
 
   // a[i] = (in[2i] + j in[m - 1 - 2i]) * before[i]
-  const T* w = before_.data();
-  size_t i = 0;
-  for (; i + L <= h; i += L) {
-    const T *up = &in[2 * i], *down = &in[m - 2 * L - 2 * i];
-    V re = evens(load<V>(up), load<V>(up + L));
-    V im = reversed(odds(load<V>(down), load<V>(down + L)));
-    turn(re, im, load<V>(w + i), load<V>(w + h + i));
+  //
+  // Vectors come from both ends at once: what is in the gaps of one belongs to the other.
+  auto prepare = [&](size_t i, V re, V im) {
+    turn(re, im, load<V>(before + i), load<V>(before + h + i));
     store(a + i, re);
     store(a + h + i, im);
+  };
+  const bool whole = h % L == 0;
+  for (size_t i = 0; whole && 2 * i < h; i += L) {
+    const size_t k = h - L - i;
+    const V up0 = load<V>(&in[2 * i]), up1 = load<V>(&in[2 * i + L]);
+    const V down0 = load<V>(&in[2 * k]), down1 = load<V>(&in[2 * k + L]);
+    prepare(i, evens(up0, up1), reversed(odds(down0, down1)));
+    prepare(k, evens(down0, down1), reversed(odds(up0, up1)));
   }
-  for (; i < h; i++) {
-    T re = in[2 * i], im = in[m - 1 - 2 * i];
-    turn(re, im, w[i], w[h + i]);
-    a[i] = re;
-    a[h + i] = im;
+  for (size_t i = 0; !whole && i < h; i++) {
+    a[i] = in[2 * i], a[h + i] = in[m - 1 - 2 * i];
+    turn(a[i], a[h + i], before[i], before[h + i]);
   }
 
   const T* c = fft_.run(a, a + m);
 
   // c * after: its real part goes to out[2i], its negative imaginary part to out[m - 1 - 2i]
-  w = after_.data();
-  i = 0;
-  for (; i + L <= h; i += L) {
-    const size_t j = h - L - i;  // the values that fill the gaps
-    V re = load<V>(c + i) * load<V>(w + i) - load<V>(c + h + i) * load<V>(w + h + i);
-    V im = load<V>(c + j) * load<V>(w + h + j) + load<V>(c + h + j) * load<V>(w + j);
-    im = reversed(-im);
-    store(&out[2 * i], low(re, im));
-    store(&out[2 * i + L], high(re, im));
+  for (size_t i = 0; whole && 2 * i < h; i += L) {
+    const size_t k = h - L - i;
+    V re0 = load<V>(c + i), im0 = load<V>(c + h + i), re1 = load<V>(c + k),
+      im1 = load<V>(c + h + k);
+    turn(re0, im0, load<V>(after + i), load<V>(after + h + i));
+    turn(re1, im1, load<V>(after + k), load<V>(after + h + k));
+    im0 = reversed(-im0), im1 = reversed(-im1);
+    store(&out[2 * i], low(re0, im1));
+    store(&out[2 * i + L], high(re0, im1));
+    store(&out[2 * k], low(re1, im0));
+    store(&out[2 * k + L], high(re1, im0));
   }
-  for (; i < h; i++) {
-    const size_t j = h - 1 - i;
-    out[2 * i] = c[i] * w[i] - c[h + i] * w[h + i];
-    out[2 * i + 1] = -(c[j] * w[h + j] + c[h + j] * w[j]);
+  for (size_t i = 0; !whole && i < h; i++) {
+    T re = c[i], im = c[h + i];
+    turn(re, im, after[i], after[h + i]);
+    out[2 * i] = re;
+    out[m - 1 - 2 * i] = -im;
   }
 }
 
