@@ -137,13 +137,14 @@ TEST_F(Pushed, RefusesWhatIsNoSound) {
   EXPECT_EQ(stream->Put(std::vector<float>(3), 48000).text(), "audio: invalid frames or rate");
   EXPECT_EQ(write(std::vector<float>(3)).text(), "audio: partial frame");
   for (int64_t rate : {0, -1, 999, 768001}) {
-    EXPECT_EQ(stream->Put({}, rate).text(), "audio: invalid frames or rate");
-    EXPECT_EQ(write({1, 2}, rate).text(), "audio: invalid frames or rate");
+    EXPECT_EQ(stream->Put({}, rate).text(), "audio: invalid frames or rate") << rate;
+    EXPECT_EQ(write({1, 2}, rate).text(), "audio: invalid frames or rate") << rate;
   }
   EXPECT_EQ(NewStream(nullptr, {48000, 2}).err().text(), "audio: nil output");
   const StreamConfig bad[] = {{999, 2}, {768001, 2}, {48000, 0}, {48000, 9}, {48000, 2, -1ns}};
   for (auto& cfg : bad)
-    EXPECT_EQ(NewStream(output, cfg).err().text(), "audio: invalid stream format");
+    EXPECT_EQ(NewStream(output, cfg).err().text(), "audio: invalid stream format")
+        << cfg.Channels << " channels at " << cfg.Rate << " Hz";
 }
 
 }  // namespace

@@ -117,27 +117,30 @@ TEST_F(Bridge, DestroyWakesTheTasksWhateverTheAssetsSay) {
 TEST_F(Bridge, InputIsRefusedWhole) {
   GameInputV1 action{40, GAME_INPUT_ACTION, 1, 0, 1, 0, 0, 1, 0};
   struct Case {
+    const char* what;
     GameStatus status;
     const char* text;
     std::function<void(GameInputV1&)> change;
   };
+  const char* const kInvalid = "invalid input event";
   const Case cases[] = {
-      {GAME_STATUS_ABI_MISMATCH, "input struct size mismatch", [](auto& e) { e.struct_size = 44; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.kind = 4; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.flags = 1; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event",
+      {"size", GAME_STATUS_ABI_MISMATCH, "input struct size mismatch",
+       [](auto& e) { e.struct_size = 44; }},
+      {"kind", GAME_STATUS_INVALID_ARGUMENT, kInvalid, [](auto& e) { e.kind = 4; }},
+      {"an action's flags", GAME_STATUS_INVALID_ARGUMENT, kInvalid, [](auto& e) { e.flags = 1; }},
+      {"a pointer's flags", GAME_STATUS_INVALID_ARGUMENT, kInvalid,
        [](auto& e) { e.kind = 3, e.flags = 4; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.value = INFINITY; }},
-      {GAME_STATUS_INVALID_ARGUMENT, "invalid input event", [](auto& e) { e.reserved = 1; }},
-      {GAME_STATUS_OK, "", [](auto& e) { e.kind = 3, e.flags = 3; }},
+      {"value", GAME_STATUS_INVALID_ARGUMENT, kInvalid, [](auto& e) { e.value = INFINITY; }},
+      {"reserved", GAME_STATUS_INVALID_ARGUMENT, kInvalid, [](auto& e) { e.reserved = 1; }},
+      {"nothing", GAME_STATUS_OK, "", [](auto& e) { e.kind = 3, e.flags = 3; }},
   };
   for (const Case& c : cases) {
     GameInputV1 events[] = {action, action};
     c.change(events[1]);
     player->inputs = 0;
-    EXPECT_EQ(game_submit_input(game, events, 2), c.status);
-    EXPECT_EQ(lasterror(), c.text);
-    EXPECT_EQ(player->inputs, c.status == GAME_STATUS_OK ? 2u : 0u);
+    EXPECT_EQ(game_submit_input(game, events, 2), c.status) << c.what;
+    EXPECT_EQ(lasterror(), c.text) << c.what;
+    EXPECT_EQ(player->inputs, c.status == GAME_STATUS_OK ? 2u : 0u) << c.what;
   }
   EXPECT_EQ(game_submit_input(game, nullptr, 0), GAME_STATUS_OK);
   EXPECT_EQ(player->inputs, 0u);

@@ -170,8 +170,8 @@ TEST_F(HostTables, VoiceSpeaksTheHostsRecords) {
     service.status = c.status;
     service.error = c.error;
     Err err = voice->Close();
-    EXPECT_EQ(err.text(), c.text);
-    EXPECT_EQ(is(err, runtime::ErrUnsupported), c.status == 5);
+    EXPECT_EQ(err.text(), c.text) << "from a text of " << c.error.size();
+    EXPECT_EQ(is(err, runtime::ErrUnsupported), c.status == 5) << c.text;
   }
 }
 

@@ -168,8 +168,8 @@ TEST(Texture, HasTheBytesOfItsSize) {
   for (Case c : cases) {
     c.texture.Pixels.resize(c.bytes);
     Err err = ValidateTexture(c.texture);
-    EXPECT_EQ(err.text(), c.error);
-    EXPECT_EQ(is(err, ErrInvalidTexture), bool(err));
+    EXPECT_EQ(err.text(), c.error) << c.texture.Width << " wide";
+    EXPECT_EQ(is(err, ErrInvalidTexture), bool(err)) << err.text();
   }
 }
 
@@ -186,7 +186,7 @@ TEST(SkinnedMesh, HasFiniteVerticesAndJointsOfThePalette) {
   for (float w : {-1.0f, INFINITY}) {
     bad = good;
     bad.Weights[3] = w;
-    EXPECT_EQ(text(bad), weight);
+    EXPECT_EQ(text(bad), weight) << w;
   }
   bad = good;
   bad.Joints[1] = 72;

@@ -24,18 +24,20 @@ Data counting(size_t n, uint8_t first = 0) {
 // One block each, from the ciphers' standards.
 TEST(BlockCiphers, GiveTheStandardsValues) {
   struct {
+    const char* name;
     Made<BlockCipher> cipher;
     const char *plain, *sealed;
   } cases[] = {
-      {NewAES(counting(16)), "00112233445566778899aabbccddeeff",
+      {"AES-128", NewAES(counting(16)), "00112233445566778899aabbccddeeff",
        "69c4e0d86a7b0430d8cdb78070b4c55a"},
-      {NewAES(counting(32)), "00112233445566778899aabbccddeeff",
+      {"AES-256", NewAES(counting(32)), "00112233445566778899aabbccddeeff",
        "8ea2b7ca516745bfeafc49904b496089"},
-      {NewDES(hex("133457799bbcdff1")), "0123456789abcdef", "85e813540f0ab405"},
-      {NewTripleDES(hex("0123456789abcdef23456789abcdef01456789abcdef0123")), "5468652071756663",
-       "a826fd8ce53b855f"},
+      {"DES", NewDES(hex("133457799bbcdff1")), "0123456789abcdef", "85e813540f0ab405"},
+      {"triple DES", NewTripleDES(hex("0123456789abcdef23456789abcdef01456789abcdef0123")),
+       "5468652071756663", "a826fd8ce53b855f"},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(c.name);
     ASSERT_TRUE(c.cipher);
     Data block = hex(c.plain), ivec(block.size());
     (*c.cipher)->encrypt(block, ivec.data());
@@ -56,10 +58,10 @@ TEST(BlockCiphers, ChainFromCallToCall) {
     cipher->encrypt(whole, iv1.data());
     cipher->encrypt(Buffer(parts).first(32), iv2.data());
     cipher->encrypt(Buffer(parts).subspan(32), iv2.data());
-    EXPECT_EQ(parts, whole);
+    EXPECT_EQ(parts, whole) << "blocks of " << cipher->size;
     cipher->decrypt(Buffer(whole).first(48), iv3.data());
     cipher->decrypt(Buffer(whole).subspan(48), iv3.data());
-    EXPECT_EQ(whole, counting(96));
+    EXPECT_EQ(whole, counting(96)) << "blocks of " << cipher->size;
   }
 }
 
@@ -73,10 +75,12 @@ TEST(RC4, RunsOn) {
 
 TEST(AEADs, SealAndOpenAndNoticeEveryChange) {
   struct {
+    const char* name;
     Seal alg;
     const char *key, *nonce, *said, *plain, *sealed;
   } cases[] = {
-      {Seal::ChaCha20Poly1305, "808182838485868788898a8b8c8d8e8f909192939495969798999a9b9c9d9e9f",
+      {"ChaCha20", Seal::ChaCha20Poly1305,
+       "808182838485868788898a8b8c8d8e8f909192939495969798999a9b9c9d9e9f",
        "070000004041424344454647", "50515253c0c1c2c3c4c5c6c7",
        "4c616469657320616e642047656e746c656d656e206f662074686520636c617373206f66202739393a204966204"
        "9"
@@ -88,10 +92,11 @@ TEST(AEADs, SealAndOpenAndNoticeEveryChange) {
        "728b1a71de0a9e060b2905d6a5b67ecd3b3692ddbd7f2d778b8c9803aee328091b58fab324e4fad675945585808"
        "b"
        "4831d7bc3ff4def08e4b7a9de576d26586cec64b61161ae10b594f09e26a7e902ecbd0600691"},
-      {Seal::ChaCha20Draft, "4290bcb154173531f314af57f3be3b5006da371ece272afa1b5dbdd1100a1007",
+      {"its draft", Seal::ChaCha20Draft,
+       "4290bcb154173531f314af57f3be3b5006da371ece272afa1b5dbdd1100a1007",
        "00000000cd7cf67be39c794a", "87e229d4500845a079c0", "86d09974840bded2a5ca",
        "e3e446f7ede9a19b62a4677dabf4e3d24b876bb284753896e1d6"},
-      {Seal::AESGCM, "feffe9928665731c6d6a8f9467308308", "cafebabefacedbaddecaf888",
+      {"AES-GCM", Seal::AESGCM, "feffe9928665731c6d6a8f9467308308", "cafebabefacedbaddecaf888",
        "feedfacedeadbeeffeedfacedeadbeefabaddad2",
        "d9313225f88406e5a55909c5aff5269a86a7a9531534f7da2e4c303d8a318a721c3c0c95956809532fcf0e2449a"
        "6"
@@ -101,6 +106,7 @@ TEST(AEADs, SealAndOpenAndNoticeEveryChange) {
        "aa051ba30b396a0aac973d58e0915bc94fbc3221a5db94fae95ae7121a47"},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(c.name);
     auto aead = std::move(*newAEAD(c.alg, hex(c.key)));
     AEAD::Nonce nonce;
     std::ranges::copy(hex(c.nonce), nonce.begin());

@@ -114,7 +114,8 @@ TEST(CallScript, StepsWithFaults) {
       {"push-file /none x", "calls script push-file: cannot read /none x"},
       {"push-file /", "calls script push-file: /: read error"},
   };
-  for (const auto& [script, error] : cases) EXPECT_EQ(ParseCallScript(script).err().text(), error);
+  for (const auto& [script, error] : cases)
+    EXPECT_EQ(ParseCallScript(script).err().text(), error) << script;
 }
 
 TEST(CallScript, PushesFromFiles) {

@@ -80,31 +80,32 @@ TEST_F(MeshCornersTest, RefusesWhatMakesNoSense) {
   const std::string body = "Tavric bridge returned a body mesh past its tables";
   const std::string skinned = "Tavric bridge returned a skinned mesh past its tables";
   struct Case {
+    const char* what;
     uint32_t kind;
     void (*change)(C&);
     std::string want;
   };
   for (const Case& test : {
-           Case{kMesh, [](C& c) { c.struct_size = 84; }, invalid + "depth mesh command"},
-           Case{kMesh, [](C& c) { c.flags = 4; }, invalid + "depth mesh command"},
-           Case{kMesh, [](C& c) { c.r = NAN; }, invalid + "depth mesh command"},
-           Case{kMesh, [](C& c) { c.source_x = 0.5; }, invalid + "depth mesh command"},
-           Case{kMesh, [](C& c) { c.source_x = 2; }, flat},
-           Case{kMesh, [](C& c) { c.source_x = 3e38f; }, flat},
-           Case{kIndexed, [](C& c) { c.source_y = 4; }, flat},
-           Case{kIndexed, [](C& c) { c.source_width = 2; },
+           Case{"size", kMesh, [](C& c) { c.struct_size = 84; }, invalid + "depth mesh command"},
+           Case{"flags", kMesh, [](C& c) { c.flags = 4; }, invalid + "depth mesh command"},
+           Case{"no colour", kMesh, [](C& c) { c.r = NAN; }, invalid + "depth mesh command"},
+           Case{"half", kMesh, [](C& c) { c.source_x = 0.5; }, invalid + "depth mesh command"},
+           Case{"vertices behind the last", kMesh, [](C& c) { c.source_x = 2; }, flat},
+           Case{"vertices far behind", kMesh, [](C& c) { c.source_x = 3e38f; }, flat},
+           Case{"indices behind the last", kIndexed, [](C& c) { c.source_y = 4; }, flat},
+           Case{"an index behind the last", kIndexed, [](C& c) { c.source_width = 2; },
                 "Tavric bridge returned an index past its depth mesh's vertices"},
-           Case{kBody, [](C& c) { c.y = 0.7f; }, invalid + "body mesh command"},
-           Case{kBody, [](C& c) { c.source_x = 3e38f; }, body},
-           Case{kBody, [](C& c) { c.source_height = 1; }, body},
-           Case{kBody, [](C& c) { c.x = 1; }, body},
-           Case{kBody, [](C& c) { c.source_y = 3; },
+           Case{"half a view", kBody, [](C& c) { c.y = 0.7f; }, invalid + "body mesh command"},
+           Case{"a body's vertices", kBody, [](C& c) { c.source_x = 3e38f; }, body},
+           Case{"a body's indices", kBody, [](C& c) { c.source_height = 1; }, body},
+           Case{"a body without parameters", kBody, [](C& c) { c.x = 1; }, body},
+           Case{"a body's index", kBody, [](C& c) { c.source_y = 3; },
                 "Tavric bridge returned an index past its body mesh's vertices"},
-           Case{kSkinned, [](C& c) { c.pivot_x = -1; }, invalid + "skinned mesh command"},
-           Case{kSkinned, [](C& c) { c.source_x = 4; },
+           Case{"pivot", kSkinned, [](C& c) { c.pivot_x = -1; }, invalid + "skinned mesh command"},
+           Case{"an unknown mesh", kSkinned, [](C& c) { c.source_x = 4; },
                 "Tavric bridge drew a skinned mesh the host does not keep"},
-           Case{kSkinned, [](C& c) { c.source_width = 2; }, skinned},
-           Case{kSkinned, [](C& c) { c.source_height = 3e38f; }, skinned},
+           Case{"joints behind the last", kSkinned, [](C& c) { c.source_width = 2; }, skinned},
+           Case{"many joints", kSkinned, [](C& c) { c.source_height = 3e38f; }, skinned},
        }) {
     C c = command(test.kind);
     if (test.kind == kSkinned) {
@@ -114,7 +115,7 @@ TEST_F(MeshCornersTest, RefusesWhatMakesNoSense) {
     }
     ASSERT_EQ(corners(c), "");
     test.change(c);
-    EXPECT_EQ(corners(c), test.want);
+    EXPECT_EQ(corners(c), test.want) << test.what;
   }
 }
 

@@ -163,7 +163,7 @@ TEST_F(RenderCommandsTest, SpritesMayLieAnywhere) {
     C c = picture(GAME_RENDER_SPRITE, place);
     c.rotation = 30;
     core.frame.commands = {c};
-    EXPECT_TRUE(draw());
+    EXPECT_TRUE(draw()) << place.x << ' ' << place.y;
     SDL_FlushRenderer(renderer.get());
   }
 }
@@ -223,7 +223,7 @@ TEST_F(RenderCommandsTest, TilesOfAnySizeComeToAnEnd) {
                           {0, 0, 300, 1e-30f},
                           {-1000, -1000, 3000, 3000}}) {
     core.frame.commands = {picture(GAME_RENDER_TILE, place)};
-    EXPECT_TRUE(draw());
+    EXPECT_TRUE(draw()) << place.w << 'x' << place.h;
   }
   EXPECT_EQ(pixel(399, 199), 0xff0000) << "a part of a large tile";
   core.frame.commands = {picture(GAME_RENDER_TILE, {0, 0, 0, 10})};
@@ -264,31 +264,34 @@ TEST_F(RenderCommandsTest, AFaultEndsTheFrame) {
   const std::string outside = "Texture 1 source rectangle is outside image bounds\n";
   const std::string triangles = "Tavric bridge returned an invalid triangles command\n";
   struct Case {
+    const char* what;
     uint32_t kind;
     void (*change)(C&);
     std::string want;
   };
   for (const Case& test : {
-           Case{GAME_RENDER_RECT, [](C& c) { c.flags = 1; }, unsupported},
-           Case{GAME_RENDER_RECT, [](C& c) { c.x = NAN; }, unsupported},
-           Case{GAME_RENDER_RECT, [](C& c) { c.width = -1; }, unsupported},
-           Case{GAME_RENDER_RECT, [](C& c) { c.r = 1.5; }, ""},
-           Case{GAME_RENDER_RECT, [](C& c) { c.kind = 10; }, ""},
-           Case{GAME_RENDER_SPRITE, [](C& c) { c.source_x = 1; }, outside},
-           Case{GAME_RENDER_SPRITE, [](C& c) { c.source_x = 3e38f; }, outside},
-           Case{GAME_RENDER_SPRITE, [](C& c) { c.texture_id = 5; },
+           Case{"a rectangle with flags", GAME_RENDER_RECT, [](C& c) { c.flags = 1; }, unsupported},
+           Case{"no place", GAME_RENDER_RECT, [](C& c) { c.x = NAN; }, unsupported},
+           Case{"a negative width", GAME_RENDER_RECT, [](C& c) { c.width = -1; }, unsupported},
+           Case{"too much red", GAME_RENDER_RECT, [](C& c) { c.r = 1.5; }, ""},
+           Case{"an unknown kind", GAME_RENDER_RECT, [](C& c) { c.kind = 10; }, ""},
+           Case{"a part outside", GAME_RENDER_SPRITE, [](C& c) { c.source_x = 1; }, outside},
+           Case{"far outside", GAME_RENDER_SPRITE, [](C& c) { c.source_x = 3e38f; }, outside},
+           Case{"a sprite without texture", GAME_RENDER_SPRITE, [](C& c) { c.texture_id = 5; },
                 "Texture load failed: unknown texture ID 5\n"},
-           Case{GAME_RENDER_SPRITE, [](C& c) { c.pivot_x = 2; }, ""},
-           Case{GAME_RENDER_TILE, [](C& c) { c.offset_x = INFINITY; }, ""},
-           Case{GAME_RENDER_TRIANGLES, [](C& c) { c.flags = 4; }, triangles},
-           Case{GAME_RENDER_TRIANGLES, [](C& c) { c.texture_id = 1; }, triangles},
-           Case{GAME_RENDER_DEPTH_TRIANGLES, [](C& c) { c.texture_id = ~0u; },
+           Case{"a pivot outside", GAME_RENDER_SPRITE, [](C& c) { c.pivot_x = 2; }, ""},
+           Case{"an endless offset", GAME_RENDER_TILE, [](C& c) { c.offset_x = INFINITY; }, ""},
+           Case{"flags", GAME_RENDER_TRIANGLES, [](C& c) { c.flags = 4; }, triangles},
+           Case{"a bad texture", GAME_RENDER_TRIANGLES, [](C& c) { c.texture_id = 1; }, triangles},
+           Case{"no texture", GAME_RENDER_DEPTH_TRIANGLES, [](C& c) { c.texture_id = ~0u; },
                 "Tavric bridge returned an invalid depth triangles command\n"},
-           Case{GAME_RENDER_DEPTH_TRIANGLES, [](C&) { core.frame.depths.pop_back(); },
+           Case{"a lost depth", GAME_RENDER_DEPTH_TRIANGLES,
+                [](C&) { core.frame.depths.pop_back(); },
                 "Tavric bridge returned 2 depths for 3 vertices\n"},
-           Case{GAME_RENDER_DEPTH_MESH, [](C&) { core.frame.attributes.pop_back(); },
+           Case{"a lost corner", GAME_RENDER_DEPTH_MESH,
+                [](C&) { core.frame.attributes.pop_back(); },
                 "Tavric bridge returned 2 vertex attributes for 3 vertices\n"},
-           Case{GAME_RENDER_DEPTH_MESH, [](C& c) { c.texture_id = 5; },
+           Case{"a mesh without texture", GAME_RENDER_DEPTH_MESH, [](C& c) { c.texture_id = 5; },
                 "Depth mesh texture: unknown texture ID 5\n"},
        }) {
     core = {};
@@ -300,7 +303,7 @@ TEST_F(RenderCommandsTest, AFaultEndsTheFrame) {
     test.change(core.frame.commands[0]);
     testing::internal::CaptureStderr();
     EXPECT_FALSE(draw());
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), test.want) << test.kind;
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), test.want) << test.what;
   }
 }
 

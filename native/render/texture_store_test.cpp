@@ -117,7 +117,8 @@ TEST_F(TextureStoreTest, TakesThemFromTheCore) {
     testing::internal::CaptureStderr();
     EXPECT_FALSE(TakeGameTextures(1, *store));
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "Game texture 9 has an unknown format or size\n");
+              "Game texture 9 has an unknown format or size\n")
+        << bad.width << " wide";
   }
 }
 

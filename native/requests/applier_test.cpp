@@ -164,8 +164,9 @@ TEST_F(ApplierTest, DevicesThatAreNotThere) {
            Case{GAME_REQUEST_SET_TORCH, "back", GAME_RAW_TORCH, GAME_RAW_FLAG_UNSUPPORTED},
        }) {
     GameRawInputV1 record = answer(applier, {.kind = c.kind}, c.payload);
+    SCOPED_TRACE(fmt::format("request {} with {} bytes", c.kind, c.payload.size()));
     EXPECT_EQ(record.kind, c.answer);
-    EXPECT_EQ(record.flags, c.flags) << c.kind;
+    EXPECT_EQ(record.flags, c.flags);
     EXPECT_EQ(payload(), c.flags == GAME_RAW_FLAG_FAILED ? "malformed notification" : "");
   }
 }

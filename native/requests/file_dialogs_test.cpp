@@ -64,7 +64,8 @@ TEST_F(FileDialogsTest, MalformedRequestsAndAnswers) {
   for (const std::string& payload : {"one\0"s, "one\0two"s, "one\0two\0three\0"s, ""s,
                                      "\xff\0two\0"s, std::string(65537, 'a') + "\0\0"s}) {
     choose(1, payload);
-    EXPECT_EQ(answer(), text(1, kFailed, "malformed folder dialog request"));
+    EXPECT_EQ(answer(), text(1, kFailed, "malformed folder dialog request"))
+        << payload.size() << " bytes";
   }
   const std::string euros = [] {
     std::string s;
@@ -84,7 +85,7 @@ TEST_F(FileDialogsTest, MalformedRequestsAndAnswers) {
     choose(2);
     complete({c.status, c.said});
     service.Collect(batch);
-    EXPECT_EQ(answer(), text(2, kFailed, c.answer));
+    EXPECT_EQ(answer(), text(2, kFailed, c.answer)) << c.said.size() << " bytes";
   }
 }
 
@@ -101,7 +102,7 @@ TEST_F(FileDialogsTest, ScriptsAnswerAfterAWhileOrNever) {
       std::this_thread::sleep_for(5ms);
       service.Collect(batch);
     }
-    EXPECT_EQ(answer(), text(3, flags, payload));
+    EXPECT_EQ(answer(), text(3, flags, payload)) << script;
   }
   FolderDialogCompletion late;
   {
@@ -116,13 +117,13 @@ TEST_F(FileDialogsTest, NoDesktopNeedsBookmarks) {
   EXPECT_EQ(answer(), text(1, GAME_RAW_FLAG_NOT_NEEDED));
   for (const std::string& path : {""s, "/a\0b"s, "\xff"s}) {
     service.CreateBookmark(2, base::bytesof(path), batch);
-    EXPECT_EQ(answer(), text(2, kFailed, "malformed bookmark path"));
+    EXPECT_EQ(answer(), text(2, kFailed, "malformed bookmark path")) << path;
   }
   service.ResolveBookmark(3, base::bytesof("\xff\0"s), batch);
   EXPECT_EQ(answer(), text(3, GAME_RAW_FLAG_NOT_NEEDED));
   for (size_t size : {0, (1 << 20) + 1}) {
     service.ResolveBookmark(4, base::bytesof(std::string(size, 'b')), batch);
-    EXPECT_EQ(answer(), text(4, kFailed, "malformed bookmark"));
+    EXPECT_EQ(answer(), text(4, kFailed, "malformed bookmark")) << size;
   }
 }
 

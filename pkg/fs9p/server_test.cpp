@@ -151,7 +151,7 @@ TEST_F(ServerTest, ChangesNothing) {
   for (int mode : {OWRITE, ORDWR, OTRUNC, ORCLOSE})
     EXPECT_EQ(open(1, uint8_t(mode)), refused) << mode;
   for (uint8_t type : {Tcreate, Twrite, Twstat})
-    EXPECT_EQ(rpc({.Type = type, .Fid = 1}).Ename, refused);
+    EXPECT_EQ(rpc({.Type = type, .Fid = 1}).Ename, refused) << int(type);
   EXPECT_EQ(rpc({.Type = Tremove, .Fid = 1}).Ename, refused);
   EXPECT_EQ(rpc({.Type = Tstat, .Fid = 1}).Ename, "unknown fid") << "a remove ends the fid";
   EXPECT_EQ(rpc({.Type = Tauth, .Afid = 1}).Ename, "no authentication required");
@@ -294,7 +294,7 @@ TEST_F(ServerTest, EndsWhatIsNoMessage) {
   for (auto& [bytes, text] : cases) {
     Served served(server);
     served.send(bytes);
-    EXPECT_EQ(served.stop().text(), text);
+    EXPECT_EQ(served.stop().text(), text) << testing::PrintToString(bytes);
   }
 
   // Requests may come in any pieces.

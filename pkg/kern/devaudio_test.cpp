@@ -62,6 +62,7 @@ TEST_F(Sound, HasOneStreamInOneDirection) {
       {ORDWR, "illegal open mode", ""},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(fmt::format("open mode {}", c.mode));
     int64_t fd = ok(Sysopen("#A/audio", c.mode));
     EXPECT_EQ(refused("#A/audio", OREAD), Einuse);
     EXPECT_EQ(refused("#A/audio", OWRITE), Einuse);

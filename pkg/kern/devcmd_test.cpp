@@ -95,6 +95,7 @@ TEST_F(Programs, ThatCannotStartSayWhy) {
       {"exec", "read or write too small"},
   };
   for (auto [message, error] : cases) {
+    SCOPED_TRACE(message);
     Talk t;
     EXPECT_EQ(failed(t.control(message)), error);
     EXPECT_EQ(failed(t.control("exec true")), Einuse);

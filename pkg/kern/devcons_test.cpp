@@ -56,7 +56,7 @@ TEST_F(Console, LinesAreEditedBeforeTheyAreRead) {
   int64_t fd = ok(Sysopen("#c/cons", OREAD));
   for (const auto& c : cases) {
     type(c.typed);
-    for (const auto& line : c.lines) EXPECT_EQ(readsome(fd), line);
+    for (const auto& line : c.lines) EXPECT_EQ(readsome(fd), line) << c.typed;
   }
   type("long line\n");
   EXPECT_EQ(readsome(fd, 4), "long");

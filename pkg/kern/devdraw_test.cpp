@@ -165,7 +165,8 @@ TEST_F(DrawMessages, FailWithAReasonAndChangeNothing) {
       {Message('r', 2, Rect(5, 5, 5, 9)), "bad readimage call"},
   };
   for (auto& [message, error] : cases) {
-    EXPECT_EQ(c.failed(colour(100, DWhite) + message), error) << message[0];
+    EXPECT_EQ(c.failed(colour(100, DWhite) + message), error)
+        << message[0] << testing::PrintToString(message);
     c.draw(Message('f', 100));  // what stands before the message is done
   }
   EXPECT_EQ(c.failed(Message('Z') + colour(100, DWhite)), "bad draw command");
@@ -225,7 +226,7 @@ TEST_F(DrawMessages, DrawShapesAndShowWhatHasChanged) {
   DrawClient c;
   c.draw(colour(1, 0x00FF00FF) + colour(2, DBlack));
   for (auto& t : cases) {
-    SCOPED_TRACE(fmt::format("{} {}", char(t.message[0]), &t - cases));
+    SCOPED_TRACE(fmt::format("{} that sets {}", char(t.message[0]), t.set.String()));
     c.draw(drawon(0, Rect(0, 0, 640, 480), 2, 1) + Message('v'));
     flushed.clear();
     c.draw(t.message + Message('v'));

@@ -82,6 +82,7 @@ TEST_F(Devmnt, Walks) {
                         {0, 0, "0 clone"},
                         {16, 16, "16 clone"}};
   for (const Case& test : cases) {
+    SCOPED_TRACE(test.result);
     Data qids = le(test.qids, 2);
     for (int i = 1; i <= test.qids; i++) qids = std::move(qids) + qid(0x80, uint64_t(i));
     std::optional<Walkqid> w;
@@ -111,7 +112,7 @@ TEST_F(Devmnt, OpensWithinTheMessageSize) {
   for (auto [offered, used] : cases) {
     ChanRef c = open(kFile, offered, OEXEC);
     EXPECT_EQ(last.body[4], 3);
-    EXPECT_EQ(c->Iounit, used);
+    EXPECT_EQ(c->Iounit, used) << offered;
     EXPECT_EQ(c->Mode, OREAD);
     EXPECT_EQ(c->Qid.Path, 7u);
     close(std::move(c));

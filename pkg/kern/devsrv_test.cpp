@@ -53,19 +53,20 @@ TEST_F(Services, KeepWhatTheyWereMadeFor) {
   ASSERT_EQ(post("#s/b", "0"), "");
   EXPECT_EQ(list("#s"), "b a");
   struct {
+    const char* what;
     Sysint result;
     std::string_view error;
   } cases[] = {
-      {Sysopen("#s/a", OWRITE), "permission denied: '#s/a'"},
-      {Sysopen("#s/a", OREAD | OTRUNC), "file already exists: '#s/a'"},
-      {Sysopen("#s/a", OREAD | ORCLOSE), "permission denied: '#s/a'"},
-      {Sysopen("#s", OWRITE), "file is a directory"},
-      {Syscreate("#s/a", OWRITE | OEXCL, 0666), "file already exists: '#s/a'"},
-      {Syscreate("#s/c", OREAD, 0666), "permission denied: '#s/c'"},
-      {Syscreate("#s/" + std::string(128, 'n'), OWRITE, 0666), Enamelong},
+      {"writing", Sysopen("#s/a", OWRITE), "permission denied: '#s/a'"},
+      {"emptying", Sysopen("#s/a", OREAD | OTRUNC), "file already exists: '#s/a'"},
+      {"removing", Sysopen("#s/a", OREAD | ORCLOSE), "permission denied: '#s/a'"},
+      {"writing the directory", Sysopen("#s", OWRITE), "file is a directory"},
+      {"making it again", Syscreate("#s/a", OWRITE | OEXCL, 0666), "file already exists: '#s/a'"},
+      {"making one to read", Syscreate("#s/c", OREAD, 0666), "permission denied: '#s/c'"},
+      {"a long name", Syscreate("#s/" + std::string(128, 'n'), OWRITE, 0666), Enamelong},
   };
   for (const auto& t : cases) {
-    EXPECT_EQ(t.result.Error.text().substr(0, t.error.size()), t.error);
+    EXPECT_EQ(t.result.Error.text().substr(0, t.error.size()), t.error) << t.what;
   }
 }
 

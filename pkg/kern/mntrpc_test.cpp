@@ -190,6 +190,7 @@ TEST_F(Mntrpc, ABadReplyFailsItsOwnRequestOnly) {
   mount();
   for (const Data& bad : {counted("x") + Data{1}, le(100, 4) + raw("short"), Data{}}) {
     for (bool first : {true, false}) {  // the reader's request, or the other one
+      SCOPED_TRACE(fmt::format("{} bytes, {}", bad.size(), first ? "the first" : "the other"));
       auto a = asking(1);
       Request ra = next();
       auto b = asking(2);

@@ -48,9 +48,9 @@ TEST_F(Qio, BlocksHaveRoomAroundTheirData) {
   } cases[] = {{0, 80, 64}, {1, 80, 56}, {8, 88, 64}, {8192, 8272, 64}};
   for (auto& c : cases) {
     BlockRef b = Allocb(c.size);
-    EXPECT_EQ(b->Lim, c.lim);
-    EXPECT_EQ(b->Rp, c.rp);
-    EXPECT_EQ(b->Wp, c.rp);
+    EXPECT_EQ(b->Lim, c.lim) << c.size;
+    EXPECT_EQ(b->Rp, c.rp) << c.size;
+    EXPECT_EQ(b->Wp, c.rp) << c.size;
   }
 }
 
@@ -111,6 +111,7 @@ TEST_F(Qio, ReadsSplitGatherOrCutByMode) {
       {Qcoalesce, {"", "", "x"}, {"x"}},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(testing::PrintToString(c.read));
     auto q = Qopen(1000, c.mode);
     for (auto& text : c.written) EXPECT_EQ(Qwrite(*q, bytesof(text)), int64_t(text.size()));
     for (auto& text : c.read) EXPECT_EQ(read(*q, 10), text);
@@ -196,12 +197,13 @@ TEST_F(Qio, AWriterWaitsForItsOwnMark) {
 // Every way of ending it must reach a reader and a writer that wait.
 TEST_F(Qio, WaitsEnd) {
   struct {
+    const char* what;
     std::function<void(Queue&, Proc&)> end;
     std::string_view reader, writer;
   } cases[] = {
-      {[](Queue& q, Proc&) { Qclose(q); }, "", ""},
-      {[](Queue& q, Proc&) { Qhangup(q, "gone"); }, "gone", ""},
-      {[](Queue&, Proc& p) { Procinterrupt(p); }, Eintr, Eintr},
+      {"closed", [](Queue& q, Proc&) { Qclose(q); }, "", ""},
+      {"hung up", [](Queue& q, Proc&) { Qhangup(q, "gone"); }, "gone", ""},
+      {"a note", [](Queue&, Proc& p) { Procinterrupt(p); }, Eintr, Eintr},
   };
   for (auto& c : cases) {
     auto empty = Qopen(10, 0), full = Qopen(10, 0);
@@ -214,8 +216,8 @@ TEST_F(Qio, WaitsEnd) {
       c.end(*empty, reads.proc());
       c.end(*full, writes.proc());
     }
-    EXPECT_EQ(reader, c.reader);
-    EXPECT_EQ(writer, c.writer);
+    EXPECT_EQ(reader, c.reader) << c.what;
+    EXPECT_EQ(writer, c.writer) << c.what;
   }
 }
 

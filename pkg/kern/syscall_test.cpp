@@ -59,7 +59,8 @@ TEST_F(Descriptors, AllowWhatTheyWereOpenedFor) {
   };
   for (const auto& t : cases) {
     for (int i = 0; i < 3; ++i) {
-      EXPECT_EQ(errorof([&] { Fdtochan(fds[i], t.mode, true); }), t.allowed[i] ? "" : Ebadusefd) << t.mode << i;
+      EXPECT_EQ(errorof([&] { Fdtochan(fds[i], t.mode, true); }), t.allowed[i] ? "" : Ebadusefd)
+          << "mode " << t.mode << " of one opened for " << i;
     }
   }
   up->Fgrp->Fd[size_t(fds[2])].C->Flag |= CMSG;

@@ -237,18 +237,20 @@ TEST_F(Draws, EndWhenTheirAllowanceIsUsedUp) {
   Image wide = make(Rect(0, 0, 2000, 2000), XRGB32), high = make(Rect(0, 0, 1, 1 << 24), GREY8);
   std::vector<Point> zigzag;
   for (int k = 0; k < 60000; k++) zigzag.push_back({k % 2 * 2000, k % 2 * (1 << 24) + k % 7});
-  const std::function<void()> draws[] = {
-      [&] { Memfillpoly(high.get(), zigzag, 1, Memwhite, ZP, S); },
-      [&] { Mempoly(wide.get(), zigzag, Enddisc, Enddisc, 5000, Memwhite, ZP, S); },
-      [&] {
-        for (int k = 0; k < 1000000; k++)
-          Memellipse(wide.get(), {-9000000, 0}, 16000, 16000, 100, Memwhite, ZP, S);
-      },
+  const std::pair<const char*, std::function<void()>> draws[] = {
+      {"a high polygon", [&] { Memfillpoly(high.get(), zigzag, 1, Memwhite, ZP, S); }},
+      {"thick lines",
+       [&] { Mempoly(wide.get(), zigzag, Enddisc, Enddisc, 5000, Memwhite, ZP, S); }},
+      {"ellipses",
+       [&] {
+         for (int k = 0; k < 1000000; k++)
+           Memellipse(wide.get(), {-9000000, 0}, 16000, 16000, 100, Memwhite, ZP, S);
+       }},
   };
-  for (auto& draw : draws) {
+  for (auto& [what, draw] : draws) {
     Allowance = 1 << 26;
-    EXPECT_THROW(draw(), Fault);
-    EXPECT_THROW(Memimagedraw(wide.get(), wide->R, Memwhite, ZP, nullptr, ZP, S), Fault);
+    EXPECT_THROW(draw(), Fault) << what;
+    EXPECT_THROW(Memimagedraw(wide.get(), wide->R, Memwhite, ZP, nullptr, ZP, S), Fault) << what;
     Allowance = Unlimited;
   }
   Memimagedraw(wide.get(), wide->R, Memwhite, ZP, nullptr, ZP, S);

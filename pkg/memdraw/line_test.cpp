@@ -56,7 +56,8 @@ TEST_F(Lines, HaveHalvesOfOneLength) {
     EXPECT_EQ(show(i.get()),
               ".......................\n"
               ".###########...........\n"
-              "...........###########.\n");
+              "...........###########.\n")
+        << "from " << line.p0.String();
   }
 }
 

@@ -11,6 +11,7 @@ constexpr uint32_t kFormats[] = {GREY1, GREY2, GREY4, GREY8, RGB16, RGB24, XRGB3
 TEST_F(Loading, ChangesOnlyThePixelsOfTheRectangle) {
   const Rectangle all = Rect(-9, 3, 24, 7);
   for (uint32_t ch : kFormats) {
+    SCOPED_TRACE(Chantostr(ch));
     for (int round = 0; round < 100; round++) {
       Image i = make(all, ch, DWhite);
       int x = from(-9, 23), y = from(3, 6);
@@ -29,6 +30,7 @@ TEST_F(Loading, ChangesOnlyThePixelsOfTheRectangle) {
 
 TEST_F(Loading, GivesBackWhatWasUnloaded) {
   for (uint32_t ch : kFormats) {
+    SCOPED_TRACE(Chantostr(ch));
     Image i = make(Rect(-3, 0, 21, 5), ch);
     for (uint8_t& b : i->Data->Bdata) b = random();
     const Bytes before(i->Data->Bdata.begin(), i->Data->Bdata.end());
@@ -64,6 +66,7 @@ TEST_F(Loading, DecodesCompressedRows) {
       {{0x88, 1, 2, 3, 4, 5, 6, 7, 8, 9}, -1, {}, "cloadmemimage: phase error"},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(testing::PrintToString(c.stream));
     Image i = make(Rect(0, 0, 8, 2), GREY8);
     auto used = Cloadmemimage(i.get(), i->R, c.stream);
     EXPECT_EQ(used.err().text(), c.error);
@@ -80,6 +83,7 @@ TEST_F(Loading, RefusesWhatDoesNotFit) {
   Bytes data(64);
   const Rectangle r = Rect(1, 1, 3, 3), outside = Rect(1, 1, 5, 3), empty = Rect(2, 2, 2, 3);
   for (const Rectangle& bad : {outside, empty}) {
+    SCOPED_TRACE(bad.String());
     EXPECT_EQ(Loadmemimage(i.get(), bad, data).err().text(), "loadmemimage: bad rectangle");
     EXPECT_EQ(Cloadmemimage(i.get(), bad, data).err().text(), "cloadmemimage: bad rectangle");
     EXPECT_EQ(Unloadmemimage(i.get(), bad, data).err().text(), "unloadmemimage: bad rectangle");

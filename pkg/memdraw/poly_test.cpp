@@ -65,8 +65,8 @@ TEST_F(Polygons, KeepThinPartsOnlyWithDetail) {
       Memfillpolysc_(i.get(), sliver, ~0, Memopaque, ZP, detail, 10, S);
       int set = 0;
       for (char c : show(i.get())) set += c == '#';
-      EXPECT_GE(set, detail ? 8 : 0);
-      EXPECT_LE(set, detail ? 10 : 0);
+      EXPECT_GE(set, detail ? 8 : 0) << sliver[0].String();
+      EXPECT_LE(set, detail ? 10 : 0) << sliver[0].String();
     }
   }
 }

@@ -47,7 +47,7 @@ TEST_F(DisplayTest, ChoosesAWindowThatFitsTheDesktop) {
   };
   for (const auto& c : cases) {
     d->displaysize = c.desktop;
-    EXPECT_EQ(d->defaultsizefor(c.f, c.density), c.want);
+    EXPECT_EQ(d->defaultsizefor(c.f, c.density), c.want) << c.f << ", density " << c.density;
   }
 }
 

@@ -21,28 +21,33 @@ std::string look(const RGBA& img) {
 
 TEST(Painter, DrawsShapesWithSmoothEdges) {
   struct {
+    const char* what;
     void (*draw)(painter& p);
     const char* look;
   } cases[] = {
-      {[](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 0, red); }, "###### ###### ###### ######"},
-      // A radius beyond half the height makes round ends.
-      {[](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 99, red); }, "-####- ###### ###### -####-"},
-      {[](painter& p) { p.roundframe(Rect(0, 0, 6, 4), 0, 1, red); },
+      {"a rectangle", [](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 0, red); },
+       "###### ###### ###### ######"},
+      {"round ends by a large radius", [](painter& p) { p.roundrect(Rect(0, 0, 6, 4), 99, red); },
+       "-####- ###### ###### -####-"},
+      {"a frame", [](painter& p) { p.roundframe(Rect(0, 0, 6, 4), 0, 1, red); },
        "###### #....# #....# ######"},
-      {[](painter& p) { p.disc(2, 2, 2, red); }, "-##-.. ####.. ####.. -##-.."},
-      {[](painter& p) { p.arc(3, 2, 8, 16, 0, 1.5708f, red); },
-       "...### ...### ...... ......"},  // from the top, clockwise
-      {[](painter& p) { p.arc(3, 2, 8, 16, 1, 1, red); }, "...... ...... ...... ......"},
-      {[](painter& p) { p.roundrect(Rect(-9, -9, 2, 1), 0, red); }, "##.... ...... ...... ......"},
-      {[](painter& p) { p.roundrect(Rect(50, 50, 60, 60), 3, red); },
+      {"a disc", [](painter& p) { p.disc(2, 2, 2, red); }, "-##-.. ####.. ####.. -##-.."},
+      {"an arc, from the top clockwise", [](painter& p) { p.arc(3, 2, 8, 16, 0, 1.5708f, red); },
+       "...### ...### ...... ......"},
+      {"an arc of no length", [](painter& p) { p.arc(3, 2, 8, 16, 1, 1, red); },
        "...... ...... ...... ......"},
-      {[](painter& p) { p.rect(Rect(4, 3, 99, 99), red); }, "...... ...... ...... ....##"},
+      {"a part", [](painter& p) { p.roundrect(Rect(-9, -9, 2, 1), 0, red); },
+       "##.... ...... ...... ......"},
+      {"outside", [](painter& p) { p.roundrect(Rect(50, 50, 60, 60), 3, red); },
+       "...... ...... ...... ......"},
+      {"a sharp part", [](painter& p) { p.rect(Rect(4, 3, 99, 99), red); },
+       "...... ...... ...... ....##"},
   };
   for (auto& c : cases) {
     RGBA img(6, 4);
     painter p(img);
     c.draw(p);
-    EXPECT_EQ(look(img), c.look);
+    EXPECT_EQ(look(img), c.look) << c.what;
   }
 }
 

@@ -103,8 +103,8 @@ TEST(Remote, AnArrowGoesFasterTheLongerItIsHeld) {
   } cases[] = {{350ms, 1, 50ms},  {849ms, 1, 50ms},   {850ms, 2, 25ms},
                {1350ms, 4, 16ms}, {2850ms, 32, 16ms}, {35s, 32, 16ms}};
   for (auto& c : cases) {
-    EXPECT_EQ(remotestep(c.held).step, c.step);
-    EXPECT_EQ(remotestep(c.held).every, c.every);
+    EXPECT_EQ(remotestep(c.held).step, c.step) << c.held.count();
+    EXPECT_EQ(remotestep(c.held).every, c.every) << c.held.count();
   }
 }
 

@@ -69,37 +69,46 @@ TEST_F(FLAC, PlaysWithoutWhatStandsBeforeTheFrames) {
   const std::string lost =
       "The file has no FLAC metadata: it starts at a frame, as a stream picked up part way does.";
   const struct {
+    const char* what;
     Bytes file;
     std::vector<std::string> warnings;
     size_t without = 0;  // frames of sound that are not there
   } cases[] = {
-      {good, {}},
-      {joined({id3, good}), {}},
-      {frames, {lost}},
-      {joined({Bytes(1000), frames}),
+      {"whole", good, {}},
+      {"behind a tag", joined({id3, good}), {}},
+      {"only frames", frames, {lost}},
+      {"frames behind other bytes",
+       joined({Bytes(1000), frames}),
        {lost, "1000 bytes before the first frame are not FLAC: they are passed over."}},
-      {cut(good, frameAt(good, 1)), {lost}, 4096},
-      {patched(43, {0xFF, 0, 0}),
+      {"from the second frame", cut(good, frameAt(good, 1)), {lost}, 4096},
+      {"a long block",
+       patched(43, {0xFF, 0, 0}),
        {"The metadata cannot all be read (a metadata block goes past the end of the file): the "
         "audio plays from the first frame after it."}},
-      {patched(42, {0x7F}),
+      {"a forbidden block",
+       patched(42, {0x7F}),
        {"The metadata cannot all be read (the FLAC file has a metadata block of a forbidden "
         "type): the audio plays from the first frame after it."}},
-      {patched(18, {0x0B, 0xB8, 0x02}),
+      {"another rate",
+       patched(18, {0x0B, 0xB8, 0x02}),
        {"STREAMINFO says 48000 Hz, 2 channels, 16 bits; the first frame has 44100 Hz, 2 channels, "
         "16 bits, which play."}},
-      {patched(24, {0, 1}), {"STREAMINFO says 1 samples; the frames hold 10000, which play."}},
-      {patched(10, {0, 16}), {"A frame has 4096 samples; STREAMINFO says at most 16."}},
+      {"another length",
+       patched(24, {0, 1}),
+       {"STREAMINFO says 1 samples; the frames hold 10000, which play."}},
+      {"smaller frames",
+       patched(10, {0, 16}),
+       {"A frame has 4096 samples; STREAMINFO says at most 16."}},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(c.what);
     Decoder decoder(std::make_shared<MemorySource>(c.file));
-    ASSERT_FALSE(decoder.Open()) << &c - cases;
+    ASSERT_FALSE(decoder.Open());
     const Samples all = ReadAll(decoder, 1 << 20);
-    EXPECT_FALSE(all.err) << &c - cases << ": " << all.err.text();
-    EXPECT_EQ(all.info.Frames, 10000 - c.without) << &c - cases;
-    EXPECT_TRUE(std::ranges::equal(all.samples, std::span(samples).subspan(2 * c.without)))
-        << &c - cases;
-    EXPECT_EQ(decoder.warnings(), c.warnings) << &c - cases;
+    EXPECT_FALSE(all.err) << all.err.text();
+    EXPECT_EQ(all.info.Frames, 10000 - c.without);
+    EXPECT_TRUE(std::ranges::equal(all.samples, std::span(samples).subspan(2 * c.without)));
+    EXPECT_EQ(decoder.warnings(), c.warnings);
   }
 }
 
@@ -118,7 +127,8 @@ TEST_F(FLAC, RefusesWhatHasNoFrames) {
       {longblock, "a metadata block goes past the end of the file"},
       {badinfo, "the FLAC STREAMINFO block is not 34 bytes"},
   };
-  for (auto& [file, text] : cases) EXPECT_EQ(Open("flac", file).err().text(), text);
+  for (auto& [file, text] : cases)
+    EXPECT_EQ(Open("flac", file).err().text(), text) << file.size() << " bytes";
 
   // Nothing was recorded.
   const auto none = Open("flac", encoded(8000, 1, {}));

@@ -90,35 +90,42 @@ TEST_F(Matroska, FindsThePacketsOfATrack) {
   const std::string live = el(0x1F43B675, block("abc"), kUnknown);
   const std::string whole = segment(tracks(pcm()) + cluster(block("abc") + block("defgh")));
   const struct {
+    const char* what;
     std::string file, want;
   } cases[] = {
-      {segment(tracks(video + pcm()) + one + two), "abcdef"},
-      {segment(one + two + tracks(pcm())), "abcdef"},
-      {segment(tracks(pcm(number(0xB9, 0)) + pcm("", 2)) + one +
+      {"behind a video track", segment(tracks(video + pcm()) + one + two), "abcdef"},
+      {"with the tracks at the end", segment(one + two + tracks(pcm())), "abcdef"},
+      {"of the track that is not turned off",
+       segment(tracks(pcm(number(0xB9, 0)) + pcm("", 2)) + one +
                cluster(el(0xA3, std::string("\x82\0\0\0zz", 6)))),
        "zz"},
-      {segment(tracks(pcm()) + one + std::string(9, '\0') + "garbage\x1F\x43" + two), "abcdef"},
-      {segment(std::string(9, '\0') + "garbage"),
+      {"behind garbage",
+       segment(tracks(pcm()) + one + std::string(9, '\0') + "garbage\x1F\x43" + two), "abcdef"},
+      {"only garbage", segment(std::string(9, '\0') + "garbage"),
        "the Matroska file has an element ID of more than 4 bytes at its start byte 0x0: it is "
        "damaged"},
-      {kHead + el(0x18538067, tracks(pcm()) + live + live + el(0x1C53BB6B, "") + one, kUnknown),
+      {"of unknown lengths",
+       kHead + el(0x18538067, tracks(pcm()) + live + live + el(0x1C53BB6B, "") + one, kUnknown),
        "abcabcabc"},
-      {segment(tracks(pcm()) + cluster(el(0xA0, el(0xA1, std::string("\x81\0\0\0xy", 6))))), "xy"},
-      {whole.substr(0, whole.size() - 3), "abcde"},
-      {el(0xEC, "") + segment(""),
+      {"in a block group",
+       segment(tracks(pcm()) + cluster(el(0xA0, el(0xA1, std::string("\x81\0\0\0xy", 6))))), "xy"},
+      {"cut", whole.substr(0, whole.size() - 3), "abcde"},
+      {"no header", el(0xEC, "") + segment(""),
        "this is not a Matroska or WebM file: it does not start with an EBML header"},
-      {"", "this is not a Matroska or WebM file: it does not start with an EBML header"},
-      {kHead + el(0xEC, ""), "the Matroska file has no Segment: it is cut or damaged"},
-      {kHead + "\x18", "the Matroska file ends in the middle of an element (it is cut or damaged)"},
-      {kHead + std::string("\x18\x53\x80\x67\0", 5),
+      {"nothing", "", "this is not a Matroska or WebM file: it does not start with an EBML header"},
+      {"no segment", kHead + el(0xEC, ""),
+       "the Matroska file has no Segment: it is cut or damaged"},
+      {"a cut segment", kHead + "\x18",
+       "the Matroska file ends in the middle of an element (it is cut or damaged)"},
+      {"a long size", kHead + std::string("\x18\x53\x80\x67\0", 5),
        "the Matroska file has a size of more than 8 bytes: it is damaged"},
-      {segment(tracks(video) + one),
+      {"only video", segment(tracks(video) + one),
        "the Matroska file has no audio track (it may be video only): zoruduzo plays the audio "
        "track of a file"},
-      {segment(tracks(pcm())),
+      {"no blocks", segment(tracks(pcm())),
        "the audio track of the Matroska file has no packets: the file is cut or damaged"},
   };
-  for (const auto& c : cases) EXPECT_EQ(read(c.file), c.want) << &c - cases;
+  for (const auto& c : cases) EXPECT_EQ(read(c.file), c.want) << c.what;
 }
 
 TEST_F(Matroska, TakesLacedBlocksApart) {
@@ -129,41 +136,48 @@ TEST_F(Matroska, TakesLacedBlocksApart) {
   std::string sum = "\xFF" + big;
   for (int i = 0; i < 254; i++) sum += "\x01\xFF\xFF\xFF\xFF\xFF\xFF\xFE";
   const struct {
+    const char* what;
     int lacing;
     std::string data, want;
   } cases[] = {
-      {2, std::string("\x02\x01\x03") + "abbbcc", ".a.bbb.cc"},
-      {2, std::string("\x01\xFF\x01") + std::string(256, 'a') + "b",
+      {"Xiph", 2, std::string("\x02\x01\x03") + "abbbcc", ".a.bbb.cc"},
+      {"Xiph, with a long frame", 2, std::string("\x01\xFF\x01") + std::string(256, 'a') + "b",
        "." + std::string(256, 'a') + ".b"},
-      {2, std::string("\0abc", 4), ".abc"},
-      {4,
+      {"Xiph, with one frame", 2, std::string("\0abc", 4), ".abc"},
+      {"fixed", 4,
        "\x02"
        "abcdef",
        ".ab.cd.ef"},
-      {6, std::string("\x02\x81\xC1") + "abbbcc", ".a.bbb.cc"},
-      {6, std::string("\x03\x83\xBD\x5F\xFF") + "aaabc", ".aaa.b.c."},
-      {2, "", "a Matroska block has lacing and no frame count" + kDamaged},
-      {2, "\x02\x01", "a Matroska block has Xiph lacing that runs past its end" + kDamaged},
-      {2, "\x01\xFF", "a Matroska block has Xiph lacing that runs past its end" + kDamaged},
-      {4,
+      {"EBML", 6, std::string("\x02\x81\xC1") + "abbbcc", ".a.bbb.cc"},
+      {"EBML, with a long difference", 6, std::string("\x03\x83\xBD\x5F\xFF") + "aaabc",
+       ".aaa.b.c."},
+      {"no count", 2, "", "a Matroska block has lacing and no frame count" + kDamaged},
+      {"Xiph, cut", 2, "\x02\x01",
+       "a Matroska block has Xiph lacing that runs past its end" + kDamaged},
+      {"Xiph, cut in a size", 2, "\x01\xFF",
+       "a Matroska block has Xiph lacing that runs past its end" + kDamaged},
+      {"fixed, and a rest", 4,
        "\x02"
        "0123456789",
        "a Matroska block has fixed lacing and its data does not divide into frames" + kDamaged},
-      {6, "\x02\x81", "a Matroska block has EBML lacing that runs past its end" + kDamaged},
-      {6, "\x02\x81\x81", "a Matroska block has a laced frame of negative size" + kDamaged},
-      {6,
+      {"EBML, cut", 6, "\x02\x81",
+       "a Matroska block has EBML lacing that runs past its end" + kDamaged},
+      {"EBML, of a negative size", 6, "\x02\x81\x81",
+       "a Matroska block has a laced frame of negative size" + kDamaged},
+      {"EBML, of a large size", 6,
        "\x01\x84"
        "abc",
        "a Matroska block has laced frames longer than the block" + kDamaged},
-      {2,
+      {"Xiph, of a large size", 2,
        "\x01\x04"
        "abc",
        "a Matroska block has laced frames longer than the block" + kDamaged},
-      {6, sum, "a Matroska block has laced frames longer than the block" + kDamaged},
+      {"EBML, of sizes that overflow", 6, sum,
+       "a Matroska block has laced frames longer than the block" + kDamaged},
   };
   for (const auto& c : cases)
     EXPECT_EQ(read(segment(tracks(pcm(stripped)) + cluster(block(c.data, c.lacing)))), c.want)
-        << &c - cases;
+        << c.what;
 }
 
 // A few bytes for each of many packets that begin with the same 50 KB.
@@ -184,41 +198,42 @@ TEST_F(Matroska, SaysWhatItCannotPlay) {
       ", which zoruduzo does not decode: install ffmpeg to play it, or "
       "convert the audio";
   const struct {
+    const char* what;
     std::string track, want;
   } cases[] = {
-      {track("A_AC3"), "the audio track of the Matroska file is AC-3 (A_AC3)" + install},
-      {track(std::string("A_X\0\0", 5)),
+      {"AC-3", track("A_AC3"), "the audio track of the Matroska file is AC-3 (A_AC3)" + install},
+      {"a name with zeros", track(std::string("A_X\0\0", 5)),
        "the audio track of the Matroska file is A_X (A_X)" + install},
-      {track("A_AAC", el(0x63A2, "\x11\x90")),
+      {"AAC", track("A_AAC", el(0x63A2, "\x11\x90")),
        "the audio track of the Matroska file is A_AAC (A_AAC)" + install},
-      {pcm(encoding(el(0x5034, ""))),
+      {"compressed", pcm(encoding(el(0x5034, ""))),
        "the audio track of the Matroska file is compressed with method 0 (zlib, bzlib or lzo), "
        "which zoruduzo cannot read: only header stripping is supported"},
-      {pcm(encoding(number(0x5033, 1) + el(0x5034, number(0x4254, 3)))),
+      {"encrypted", pcm(encoding(number(0x5033, 1) + el(0x5034, number(0x4254, 3)))),
        "the audio track of the Matroska file is encrypted, which zoruduzo cannot read"},
-      {track("A_FLAC", el(0x63A2, "fLa")),
+      {"FLAC", track("A_FLAC", el(0x63A2, "fLa")),
        "the FLAC track of the Matroska file has no stream header in its codec private data" +
            kDamaged},
-      {track("A_VORBIS", el(0x63A2, "\x02\xFF\xFF")),
+      {"Vorbis", track("A_VORBIS", el(0x63A2, "\x02\xFF\xFF")),
        "the Vorbis track of the Matroska file has damaged private data (its three headers)" +
            kDamaged},
-      {track("A_AAC", el(0x63A2, "\x11")),
+      {"AAC without settings", track("A_AAC", el(0x63A2, "\x11")),
        "the AAC track of the Matroska file has no AudioSpecificConfig" + kDamaged},
-      {track("A_AAC", el(0x63A2, "\x2B\x11")),
+      {"AAC of an unknown kind", track("A_AAC", el(0x63A2, "\x2B\x11")),
        "the AAC track of the Matroska file has object type -1 and rate index 6, which zoruduzo "
        "does not decode"},
-      {track("A_PCM/INT/BIG", audio(number(0x6264, 12))),
+      {"12 bits", track("A_PCM/INT/BIG", audio(number(0x6264, 12))),
        "the PCM track of the Matroska file has 12 bits, which zoruduzo cannot read: it reads 8, "
        "16, 24 and 32 bits of integers, and 32 and 64 of floats"},
-      {track("A_PCM/INT/LIT", audio(number(0x6264, 16) + number(0x9F, 0))),
+      {"no channels", track("A_PCM/INT/LIT", audio(number(0x6264, 16) + number(0x9F, 0))),
        "the PCM track of the Matroska file has 0 channels" + kDamaged},
-      {track("A_PCM/INT/LIT", audio(number(0x6264, 16) + rate(0))),
+      {"no rate", track("A_PCM/INT/LIT", audio(number(0x6264, 16) + rate(0))),
        "the PCM track of the Matroska file has no sample rate" + kDamaged},
-      {track("A_PCM/INT/LIT", audio(number(0x6264, 16) + rate(INFINITY))),
+      {"an endless rate", track("A_PCM/INT/LIT", audio(number(0x6264, 16) + rate(INFINITY))),
        "the PCM track of the Matroska file has no sample rate" + kDamaged},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(read(segment(tracks(c.track) + cluster(block("abcd")))), c.want) << &c - cases;
+    EXPECT_EQ(read(segment(tracks(c.track) + cluster(block("abcd")))), c.want) << c.what;
 
   const std::string file = segment(tracks(pcm()) + cluster(block("abc")));
   auto stream = Open("mka", Bytes(file.begin(), file.end()));

@@ -151,28 +151,31 @@ TEST_F(Playback, ChangesTheModeSmoothly) {
 TEST_F(Playback, FollowsItsSettings) {
   // What a frame of 1 in the only channel that plays becomes, and of all.
   struct Case {
+    const char* what;
     Settings settings;
     int64_t channels, device;
     std::vector<float> want;
   };
   const spatial::Position left{30}, right{-30};
   const Case cases[] = {
-      {{.Mode = AsIs, .Volume = 0.5}, 2, 2, {0.5, 0.5}},
-      {{.Mode = AsIs, .Volume = -1}, 2, 2, {0, 0}},
-      {{.Mode = AsIs, .Volume = NAN}, 2, 2, {0, 0}},
-      {{.Mode = AsIs, .Channels = {{.Level = 0.25}, {.Place = left}}}, 2, 2, {0.25, 1}},
-      {{.Mode = AsIs, .Channels = {{.Mute = true}}}, 6, 2, {0, 1}},
-      {{.Mode = AsIs, .Channels = {{}, {.Solo = true}}}, 3, 3, {0, 1, 0}},
-      {{.Channels = {{}, {.Solo = true}, {.Mute = true, .Solo = true}}}, 3, 3, {0, 1, 0}},
-      {{.Channels = {{.Place = right}, {.Level = 0.5, .Place = left}}}, 2, 2, {0.5, 1}},
-      {{.Places = {right, left}}, 2, 2, {1, 1}},
-      {{.Places = {right, left}, .Channels = {{.Level = 0.5}}}, 2, 2, {1, 0.5}},
-      {{.Channels =
+      {"half the volume", {.Mode = AsIs, .Volume = 0.5}, 2, 2, {0.5, 0.5}},
+      {"a negative volume", {.Mode = AsIs, .Volume = -1}, 2, 2, {0, 0}},
+      {"a volume that is no number", {.Mode = AsIs, .Volume = NAN}, 2, 2, {0, 0}},
+      {"a level", {.Mode = AsIs, .Channels = {{.Level = 0.25}, {.Place = left}}}, 2, 2, {0.25, 1}},
+      {"a muted channel", {.Mode = AsIs, .Channels = {{.Mute = true}}}, 6, 2, {0, 1}},
+      {"a channel alone", {.Mode = AsIs, .Channels = {{}, {.Solo = true}}}, 3, 3, {0, 1, 0}},
+      {"solos", {.Channels = {{}, {.Solo = true}, {.Mute = true, .Solo = true}}}, 3, 3, {0, 1, 0}},
+      {"places", {.Channels = {{.Place = right}, {.Level = 0.5, .Place = left}}}, 2, 2, {0.5, 1}},
+      {"places for all", {.Places = {right, left}}, 2, 2, {1, 1}},
+      {"place, level", {.Places = {right, left}, .Channels = {{.Level = 0.5}}}, 2, 2, {1, 0.5}},
+      {"only the low sounds",
+       {.Channels =
             {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
        6,
        2,
        {0.2071f, 0.2071f}},
-      {{.LFE = false,
+      {"none of the low sounds",
+       {.LFE = false,
         .Channels =
             {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
        6,
@@ -180,7 +183,7 @@ TEST_F(Playback, FollowsItsSettings) {
        {0, 0}},
   };
   for (const Case& c : cases) {
-    SCOPED_TRACE(&c - cases);
+    SCOPED_TRACE(c.what);
     output->most = c.device;
     auto stream = std::make_shared<Constant>(std::vector<Info>{{48000, c.channels, 3000}});
     ASSERT_EQ(player.Load(stream).text(), "");
@@ -376,6 +379,7 @@ TEST_F(Playback, ReportsWhatStopsIt) {
       {[&] { output->devices.back()->broken = true; }, "broken"},
   };
   for (auto& c : cases) {
+    SCOPED_TRACE(c.text);
     auto stream = sound(9600);
     stream->onread = [&, s = stream.get()] {
       if (s->at == 4800) c.onread();
@@ -397,6 +401,7 @@ TEST_F(Playback, RefusesWhatNobodyCanPlay) {
   const Info bad[] = {
       {0, 2, 9}, {48000, 0, 9}, {4'000'000'000, 2, 9}, {48000, 257, 9}, {-1, -1, 9}};
   for (const Info& info : bad) {
+    SCOPED_TRACE(fmt::format("{} channels at {} Hz", info.Channels, info.SampleRate));
     auto alone = std::make_shared<Counting>(std::vector<Info>{info});
     EXPECT_EQ(player.Load(alone).text(), "the audio has no sample rate or channels");
     play(std::make_shared<Counting>(std::vector<Info>{{48000, 2, 100}, info}));

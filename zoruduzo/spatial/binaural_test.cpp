@@ -115,13 +115,13 @@ TEST(Binaural, IsAsLoudAsSpeakers) {
   for (size_t i = 0; i < pink.size(); i++)
     for (size_t octave = 0; octave < 11; octave++)
       pink[i] += white[(i >> octave) + octave * 1000] / 4;
-  for (const auto& in : {white, pink}) {
+  for (auto [name, noise] : {std::pair("white", &white), {"pink", &pink}}) {
     Mixer speakers(kRate, {FrontCenter}, DefaultLayout(2));
-    const double want = energy(process(speakers, in), 0);
+    const double want = energy(process(speakers, *noise), 0);
     for (bool room : {false, true}) {
-      const auto out = process(*make({FrontCenter}, room), in);
+      const auto out = process(*make({FrontCenter}, room), *noise);
       const double got = (energy(out, 0) + energy(out, 1)) / 2;
-      EXPECT_NEAR(10 * std::log10(got / want), 0, 1) << (&in == &white) << room;
+      EXPECT_NEAR(10 * std::log10(got / want), 0, 1) << name << (room ? " in a room" : "");
     }
   }
 }

@@ -63,7 +63,8 @@ TEST(Panner, SharesASoundOut) {
     std::vector<float> gains(c.out.size(), 9);
     Panner(c.out, Positions(c.out)).pan(c.from, gains);
     for (size_t i = 0; i < gains.size(); i++)
-      EXPECT_NEAR(gains[i], c.want[i], 5e-5) << c.from.Azimuth << " on speaker " << i;
+      EXPECT_NEAR(gains[i], c.want[i], 5e-5) << c.from.Azimuth << " degrees, " << c.from.Distance
+                                             << " m, on speaker " << i << " of " << gains.size();
   }
 }
 
