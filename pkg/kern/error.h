@@ -33,7 +33,6 @@ inline constexpr std::string_view
     Eintr = "interrupted",
     Eisdir = "file is a directory",
     Enofd = "no free file descriptors",
-    Enomem = "kernel allocate failed",
     Enonexist = "file does not exist",
     Enotdir = "not a directory",
     Eperm = "permission denied",
