@@ -39,39 +39,44 @@ class HighPass {
 };
 
 // Whether what is above 8 kHz has 3 % of the level.
-bool hasHighBand(std::span<const float> pcm, int channels) {
-  auto mono = [&](size_t i) {
-    return channels == 2 ? (double(pcm[i]) + pcm[i + 1]) / 2 : double(pcm[i]);
+bool hasHighBand(const Blocks& sound, int channels) {
+  auto mono = [channels](const float* x) {
+    return channels == 2 ? (double(x[0]) + x[1]) / 2 : double(*x);
   };
   double all = 0, high = 0;
-  for (size_t i = 0; i < pcm.size(); i += size_t(channels)) all += mono(i) * mono(i);
-  // Where there is much, a part of the sound is enough to know.
-  const double least = 0.03 * 0.03 * all;
+  for (const auto& block : sound)
+    for (size_t i = 0; i < block.size(); i += size_t(channels))
+      all += mono(&block[i]) * mono(&block[i]);
+  if (all == 0) return false;
   HighPass filter;
-  for (size_t i = 0; i < pcm.size() && high < least; i += size_t(channels)) {
-    const double y = filter(mono(i));
-    high += y * y;
+  for (const auto& block : sound) {
+    for (size_t i = 0; i < block.size(); i += size_t(channels)) {
+      const double y = filter(mono(&block[i]));
+      high += y * y;
+    }
+    if (high >= 0.03 * 0.03 * all) return true;  // whatever follows
   }
-  return all > 0 && high >= least;
+  return false;
 }
 
-double stereoWidth(std::span<const float> pcm, int channels) {
+double stereoWidth(const Blocks& sound, int channels) {
   double side = 0, mid = 0;
-  for (size_t i = 0; channels == 2 && i < pcm.size(); i += 2) {
-    const double m = double(pcm[i]) + pcm[i + 1], s = double(pcm[i]) - pcm[i + 1];
-    side += s * s;
-    mid += m * m;
-  }
+  for (const auto& block : sound)
+    for (size_t i = 0; channels == 2 && i < block.size(); i += 2) {
+      const double m = double(block[i]) + block[i + 1], s = double(block[i]) - block[i + 1];
+      side += s * s;
+      mid += m * m;
+    }
   return mid == 0 ? 0 : std::sqrt(side / mid);
 }
 
 }  // namespace
 
-Mode chooseMode(std::span<const float> pcm, int channels, int64_t bitrate) {
-  if (!hasHighBand(pcm, channels)) return bitrate > 48000 ? Mode::CELT : Mode::SILK;
+Mode chooseMode(const Blocks& sound, int channels, int64_t bitrate) {
+  if (!hasHighBand(sound, channels)) return bitrate > 48000 ? Mode::CELT : Mode::SILK;
   if (bitrate < 20000) return Mode::SILK;
   if (bitrate <= 32000) return Mode::hybrid;
-  return bitrate > 56000 || stereoWidth(pcm, channels) >= 0.215 ? Mode::CELT : Mode::hybrid;
+  return bitrate > 56000 || stereoWidth(sound, channels) >= 0.215 ? Mode::CELT : Mode::hybrid;
 }
 
 }  // namespace zoruduzo::opus

@@ -2,13 +2,18 @@
 // nothing, and on how far the channels differ.
 #pragma once
 
-#include <span>
+#include <deque>
+#include <vector>
 
 #include "zoruduzo/opus/packet.h"
 
 namespace zoruduzo::opus {
 
+// Sound in blocks of whole frames, as it came: a long one is not copied again and again to make
+// room.
+using Blocks = std::deque<std::vector<float>>;
+
 // Of interleaved sound at 48 kHz, one or two channels.
-Mode chooseMode(std::span<const float> pcm, int channels, int64_t bitrate);
+Mode chooseMode(const Blocks& sound, int channels, int64_t bitrate);
 
 }  // namespace zoruduzo::opus

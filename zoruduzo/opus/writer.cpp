@@ -40,11 +40,11 @@ class Sound {
         channels_(info.Channels),
         most_(kMostSeconds * std::min(info.SampleRate, kRate)),
         resampler_(info.Channels, info.SampleRate, kRate),
-        block_(size_t(4096 * info.Channels)) {}
+        read_(size_t(16384 * info.Channels)) {}
 
   // Reads until so many samples wait, or all that there are.
   format::Err fill(size_t samples);
-  std::span<const float> waiting() const { return std::span(buf_).subspan(at_); }
+  const Blocks& waiting() const { return blocks_; }  // before the first are taken
   // The next ones, with silence behind the end; gives how many there were.
   size_t take(std::span<float> samples);
 
@@ -52,36 +52,45 @@ class Sound {
   format::Stream& stream_;
   const int64_t channels_, most_;
   resample::Resampler resampler_;
-  std::vector<float> block_, buf_;
-  size_t at_ = 0;     // how much of buf_ was taken
-  int64_t read_ = 0;  // frames
+  std::vector<float> read_;
+  Blocks blocks_;
+  size_t at_ = 0;       // how much of the first block was taken
+  size_t waiting_ = 0;  // samples in all that were not
+  int64_t frames_ = 0;  // read so far
   bool ended_ = false;
 };
 
 format::Err Sound::fill(size_t samples) {
-  while (!ended_ && waiting().size() < samples) {
-    const auto [n, err] = format::ReadSome(stream_, block_);
+  while (!ended_ && waiting_ < samples) {
+    const auto [n, err] = format::ReadSome(stream_, read_);
     if (err && !is(err, format::EndOfFile)) return err;
-    if ((read_ += n) > most_) return format::Err("the audio is too long to read at once");
-    const std::span<float> block(block_.data(), size_t(n * channels_));
+    if ((frames_ += n) > most_) return format::Err("the audio is too long to read at once");
+    const std::span<float> block(read_.data(), size_t(n * channels_));
     for (float& v : block)
       if (!std::isfinite(v)) v = 0;
     ended_ = bool(err);
-    resampler_.AppendProcess(buf_, block, ended_);
+    blocks_.push_back(resampler_.Process(block, ended_));
+    waiting_ += blocks_.back().size();
   }
   return {};
 }
 
 size_t Sound::take(std::span<float> samples) {
-  const size_t n = std::min(samples.size(), waiting().size());
-  std::fill(std::copy_n(buf_.begin() + std::ptrdiff_t(at_), n, samples.begin()), samples.end(),
-            0.f);
-  at_ += n;
-  if (at_ >= buf_.size() / 2) {
-    buf_.erase(buf_.begin(), buf_.begin() + std::ptrdiff_t(at_));
+  const size_t count = std::min(samples.size(), waiting_);
+  waiting_ -= count;
+  for (size_t left = count; left > 0;) {
+    const std::vector<float>& first = blocks_.front();
+    const size_t n = std::min(left, first.size() - at_);
+    std::copy_n(first.begin() + std::ptrdiff_t(at_), n, samples.begin());
+    samples = samples.subspan(n);
+    left -= n;
+    at_ += n;
+    if (at_ < first.size()) break;
+    blocks_.pop_front();
     at_ = 0;
   }
-  return n;
+  std::fill(samples.begin(), samples.end(), 0.f);
+  return count;
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ uint32_t cwrsEncode(std::span<const int> y, int k) {
   int n = int(y.size());
   for (int v : y) {
     if (k == 0) break;
-    if (v < 0) i += u(n, k + 1);
+    i += u(n, k + 1) & -uint32_t(v < 0);  // nobody can guess a sign
     k -= std::abs(v);
     i += u(n--, k);
   }

@@ -41,7 +41,6 @@ class Trials {
 
   void run(int maxBits, bool exact);
   const silkFrameCtl& ctl() const { return ctl_; }
-  const int8_t* pulses() const { return pulses_; }
   bool replaced() const { return replaced_; }
 
  private:
@@ -201,19 +200,24 @@ void silkCoder::codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBit
   Trials trials(*this, ec, active, cond);
   trials.run(maxBits, exact);
 
-  int32_t pulses[silkMaxFrame];
-  int16_t xq[silkMaxFrame];
   silkControl heard;
-  std::copy_n(trials.pulses(), enc.frameLen, pulses);
   mirror.indices = trials.ctl().ix;
   mirror.decodeParameters(heard, cond);
-  mirror.decodeCore(heard, xq, pulses);
-  mirror.decoded(heard, xq);
+  silkNSQ& nsq = enc.nsq;
   if (trials.replaced()) {
-    std::copy_n(mirror.outBuf, enc.ltpMemLen, enc.nsq.xq);
-    std::copy_n(mirror.sLPCQ14Buf, 16, enc.nsq.sLPCQ14);
-    enc.nsq.prevGainQ16 = mirror.prevGainQ16;
-    enc.nsq.lagPrev = mirror.lagPrev;
+    int32_t pulses[silkMaxFrame] = {};
+    int16_t xq[silkMaxFrame];
+    mirror.decodeCore(heard, xq, pulses);
+    mirror.decoded(heard, xq);
+    std::copy_n(mirror.outBuf, enc.ltpMemLen, nsq.xq);
+    std::copy_n(mirror.sLPCQ14Buf, 16, nsq.sLPCQ14);
+    nsq.prevGainQ16 = mirror.prevGainQ16;
+    nsq.lagPrev = mirror.lagPrev;
+  } else {
+    // The quantiser has made the decoder's sound already.
+    std::copy_n(nsq.sLPCQ14, 16, mirror.sLPCQ14Buf);
+    mirror.prevGainQ16 = nsq.prevGainQ16;
+    mirror.decoded(heard, nsq.xq + enc.ltpMemLen - enc.frameLen);
   }
   enc.prevLag = trials.ctl().pitchL[enc.nbSubfr - 1];
   enc.prevSignalType = trials.ctl().ix.signalType;

@@ -20,8 +20,11 @@ constexpr int mostFrames = 3;
 // Below this rate (bits a second) the lower band of a hybrid packet has no side.
 constexpr int hybridMidOnlyBelow = 30000;
 
+// Halves go away from 0.
 int16_t sample(float v) {
-  return base::saturate<int16_t>(std::isfinite(v) ? std::round(double(v) * 32768) : 0);
+  if (!std::isfinite(v)) return 0;
+  const double x = std::clamp(double(v) * 32768, -32768., 32767.);
+  return int16_t(x + std::copysign(0.5, x));
 }
 
 struct Channel : silkCoder {

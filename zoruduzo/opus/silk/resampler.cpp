@@ -48,6 +48,35 @@ int32_t step(int fsIn, int fsOut, int doubled) {
   return ratio;
 }
 
+typedef int32_t Ints __attribute__((vector_size(32), aligned(4)));
+
+// For the places 0, 1 ... count - 1, the sum of the taps' products with the signals there, a signal
+// for each tap and one for its mirror image. Eight places are computed at a time, some beyond the
+// end.
+[[gnu::always_inline]] inline void weigh(int32_t* sums, int count,
+                                         const int32_t* const (*signals)[2], const int16_t* taps,
+                                         int n) {
+  for (int i = 0; i < count; i += 8) {
+    Ints sum{};
+    for (int j = 0; j < n; j++) {
+      const Ints both = *reinterpret_cast<const Ints*>(signals[j][0] + i) +
+                        *reinterpret_cast<const Ints*>(signals[j][1] + i);
+      sum += (both >> 16) * taps[j] + (((both & 0xFFFF) * taps[j]) >> 16);  // smulwb
+    }
+    *reinterpret_cast<Ints*>(sums + i) = sum;
+  }
+}
+
+// For processors with and without wide registers.
+[[gnu::target("avx2")]] void weighWide(int32_t* sums, int count, const int32_t* const (*signals)[2],
+                                       const int16_t* taps, int n) {
+  weigh(sums, count, signals, taps, n);
+}
+void weighPlain(int32_t* sums, int count, const int32_t* const (*signals)[2], const int16_t* taps,
+                int n) {
+  weigh(sums, count, signals, taps, n);
+}
+
 }  // namespace
 
 base::Err silkResampler::init(int fsIn, int fsOut) {
@@ -167,6 +196,26 @@ void silkResampler::iirFIR(int16_t* out, std::span<const int16_t> in) {
   std::copy_n(buf, 8, sFIR);
 }
 
+// Every `step`th sample of the filtered buffer.
+int16_t* silkResampler::pick(int16_t* out, const int32_t* buf, int n, int step) const {
+  // Neighbours in the output are neighbours in one of `step` signals, too.
+  int32_t signals[6][(480 + 36) / 2 + 8], sums[240 + 8];
+  for (int s = 0; s < step; s++) {
+    int32_t* to = signals[s];
+    for (int i = s; i < n + firOrder; i += step) *to++ = buf[i];
+  }
+  const int32_t* places[18][2];
+  for (int j = 0; j < firOrder / 2; j++) {
+    const int mirror = firOrder - 1 - j;
+    places[j][0] = signals[j % step] + j / step;
+    places[j][1] = signals[mirror % step] + mirror / step;
+  }
+  const auto weigh = __builtin_cpu_supports("avx2") ? weighWide : weighPlain;
+  weigh(sums, n / step, places, coefs.data() + 2, firOrder / 2);
+  return std::transform(sums, sums + n / step, out,
+                        [](int32_t v) { return int16_t(sat16(rshiftRound(v, 6))); });
+}
+
 void silkResampler::downFIR(int16_t* out, std::span<const int16_t> in) {
   int32_t buf[480 + 36];
   std::copy_n(sDownFIR, firOrder, buf);
@@ -179,20 +228,19 @@ void silkResampler::downFIR(int16_t* out, std::span<const int16_t> in) {
       sIIR[0] = smlawb(sIIR[1], o, coefs[0]);
       sIIR[1] = smulwb(o, coefs[1]);
     }
-    const int16_t* taps = coefs.data() + 2;
-    for (int32_t idx = 0; idx < int32_t(n) << 16; idx += invRatioQ16) {
-      const int32_t* p = buf + (idx >> 16);
-      int32_t sum = 0;
-      if (firOrder == 18) {
+    if (firFracs == 1) {
+      out = pick(out, buf, int(n), invRatioQ16 >> 16);
+    } else {
+      const int16_t* taps = coefs.data() + 2;
+      for (int32_t idx = 0; idx < int32_t(n) << 16; idx += invRatioQ16) {
+        const int32_t* p = buf + (idx >> 16);
         const int t = ((idx & 65535) * firFracs) >> 16;
         const int16_t* rise = taps + 9 * t;
         const int16_t* fall = taps + 9 * (firFracs - 1 - t);
+        int32_t sum = 0;
         for (int j = 0; j < 9; j++) sum = smlawb(smlawb(sum, p[j], rise[j]), p[17 - j], fall[j]);
-      } else {
-        for (int j = 0; j < firOrder / 2; j++)
-          sum = smlawb(sum, add32(p[j], p[firOrder - 1 - j]), taps[j]);
+        *out++ = int16_t(sat16(rshiftRound(sum, 6)));
       }
-      *out++ = int16_t(sat16(rshiftRound(sum, 6)));
     }
     std::copy_n(buf + n, firOrder, buf);
     in = in.subspan(n);

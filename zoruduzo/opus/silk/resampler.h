@@ -35,6 +35,7 @@ struct silkResampler {
   void up2HQ(int16_t* out, std::span<const int16_t> in);
   void iirFIR(int16_t* out, std::span<const int16_t> in);
   void downFIR(int16_t* out, std::span<const int16_t> in);
+  int16_t* pick(int16_t* out, const int32_t* buf, int n, int step) const;
 };
 
 }  // namespace zoruduzo::opus
