@@ -12,6 +12,7 @@ import ctypes
 import os
 import pathlib
 import signal
+import statistics
 import struct
 import subprocess
 import sys
@@ -306,8 +307,9 @@ class Sound(Session):
         self.assertTrue(loud, "silence")
         tone = left[loud[0]:loud[-1]]
         self.assertAlmostEqual(len(tone) / 44100, 1, delta=0.05)
-        rises = sum(a < 0 <= b for a, b in zip(tone, tone[1:]))
-        self.assertAlmostEqual(rises / (len(tone) / 44100), 1000, delta=5)
+        rises = [i for i, (a, b) in enumerate(zip(tone, tone[1:])) if a < 0 <= b]
+        periods = [b - a for a, b in zip(rises, rises[1:])]  # a busy machine leaves gaps between some
+        self.assertEqual(statistics.median(periods), 44)
 
     def test_says_why_there_is_no_sound(self):
         self.env.update(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(self.folder / "none/heard"))

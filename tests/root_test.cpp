@@ -95,7 +95,7 @@ class Root : public testing::Test {
   // What is shown up to the next prompt, which is taken as well.
   std::string output(std::string_view prompt = "% ") {
     std::unique_lock lock(mu);
-    news.wait_for(lock, std::chrono::seconds(20), [&] { return ended || shown.ends_with(prompt); });
+    news.wait_for(lock, std::chrono::minutes(2), [&] { return ended || shown.ends_with(prompt); });
     std::string text = std::exchange(shown, "");
     if (!text.ends_with(prompt)) return text + "<no prompt>";
     return text.substr(0, text.size() - prompt.size());

@@ -27,7 +27,8 @@ class WindowTest(unittest.TestCase):
         os.close(write)
         with os.fdopen(read) as display:
             os.environ["DISPLAY"] = ":" + display.readline().strip()
-        os.environ.update(SDL_VIDEO_DRIVER="x11", SDL_AUDIO_DRIVER="dummy", LC_ALL="C.UTF-8")
+        os.environ.update(SDL_VIDEO_DRIVER="x11", SDL_AUDIO_DRIVER="dummy", LC_ALL="C.UTF-8",
+                          LP_NUM_THREADS="0")  # the thread sanitizer complains of Mesa's
 
     @classmethod
     def tearDownClass(cls):
