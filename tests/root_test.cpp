@@ -214,7 +214,8 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"head -n x bob", "usage: head [-n lines] [file...]\n"},
       {"status=no; echo $status; status=''; echo $status", "no\n\n"},
       {"sleep 99 & kill 99999 $apid >[2]/dev/null; wait", ""},
-      {"sleep 99 | cat & kill $apid; while(ps | grep 'sleep$' >/dev/null) sleep 0", ""},
+      {"sleep 99 | cat & while(! ps | grep 'sleep$' >/dev/null) {}", ""},
+      {"kill $apid; while(ps | grep 'sleep$' >/dev/null) {}", ""},
       {"ps >now; sort -n now >sorted; cmp now sorted && echo sorted", "sorted\n"},
       {"cd; rm -r work; ls", "lib\n"},
   };
