@@ -78,13 +78,7 @@ struct Convtable {
     const size_t conv = convCONV(c);
     T* s = conv < all.size() ? all[conv].get() : nullptr;
     if (!s) Error(Ebadusefd);
-    if (up->User != s->user) Error(Eperm);
-    Dir dir;
-    const uint32_t n = fcall::ConvM2D(entry, dir);
-    if (n == 0) Error(Estatsmall);
-    if (!dir.Uid.empty()) s->user = dir.Uid;
-    if (dir.Mode != ~uint32_t(0)) s->perm = dir.Mode;
-    return n;
+    return Devgive(entry, s->user, s->perm);
   }
 
   // Describes entry i of a directory, as a DevgenFn.

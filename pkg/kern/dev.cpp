@@ -171,6 +171,16 @@ void Devpermcheck(std::string_view owner, uint32_t perm, int omode) {
   if ((perm >> shift & wanted) != wanted) Error(Eperm);
 }
 
+int64_t Devgive(Bytes entry, std::string& owner, uint32_t& perm) {
+  if (up->User != owner) Error(Eperm);
+  Dir d;
+  const uint32_t n = fcall::ConvM2D(entry, d);
+  if (n == 0) Error(Estatsmall);
+  if (!d.Uid.empty()) owner = d.Uid;
+  if (d.Mode != ~0u) perm = d.Mode;
+  return n;
+}
+
 void Devopencheck(Chan& c, int omode, Table tab, DevgenFn gen) {
   Dir dir;
   if (findself(c, tab, gen, dir)) Devpermcheck(dir.Uid, dir.Mode, omode);

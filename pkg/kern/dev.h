@@ -94,8 +94,25 @@ ChanRef Devopen(ChanRef c, int omode, Table tab, DevgenFn gen);
 void Devopencheck(Chan& c, int omode, Table tab, DevgenFn gen);
 // Raises "permission denied" unless up->User may open a file of this owner so.
 void Devpermcheck(std::string_view owner, uint32_t perm, int omode);
+// A Wstat that changes owner and permissions, which only the owner may.
+int64_t Devgive(Bytes entry, std::string& owner, uint32_t& perm);
 int Openmode(int omode);  // the access mode without the flags; OEXEC reads
 ChanRef Opened(ChanRef c, int omode);  // c, now open in this mode, at its start
+
+// The same as slots of a device that always has one generator, and one table or none:
+// Devwalk<gen>, Devwalk<Devgen, table>.
+template <char32_t dc>
+ChanRef Devattach(std::string_view spec) {
+  return Devattach(dc, spec);
+}
+template <DevgenFn gen, const auto&... tab>
+std::optional<Walkqid> Devwalk(Chan& c, Names names) {
+  return Devwalk(c, names, Table(tab...), gen);
+}
+template <DevgenFn gen, const auto&... tab>
+int64_t Devstat(Chan& c, Buffer buf) {
+  return Devstat(c, buf, Table(tab...), gen);
+}
 
 // The part of a text that a read at this offset gets, copied into buf.
 int64_t Readstr(int64_t offset, Buffer buf, std::string_view text);

@@ -124,12 +124,6 @@ static void writeaudioctl(Bytes data) {
 
 // ---- The device ----
 
-static ChanRef audioattach(std::string_view spec) { return Devattach('A', spec); }
-static std::optional<Walkqid> audiowalk(Chan& c, Names names) {
-  return Devwalk(c, names, audiodir, Devgen);
-}
-static int64_t audiostat(Chan& c, Buffer buf) { return Devstat(c, buf, audiodir, Devgen); }
-
 static ChanRef audioopen(ChanRef c, int omode) {
   Devopencheck(*c, omode, audiodir, Devgen);
   if (c->Qid.Path == Qaudio) {
@@ -191,9 +185,9 @@ static int64_t audiowrite(Chan& c, Bytes data, int64_t) {
 const Dev audiodevtab = {
     .Dc = 'A',
     .Name = "audio",
-    .Attach = audioattach,
-    .Walk = audiowalk,
-    .Stat = audiostat,
+    .Attach = Devattach<'A'>,
+    .Walk = Devwalk<Devgen, audiodir>,
+    .Stat = Devstat<Devgen, audiodir>,
     .Open = audioopen,
     .Close = audioclose,
     .Read = audioread,

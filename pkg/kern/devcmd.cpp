@@ -204,11 +204,6 @@ static ChanRef cmdattach(std::string_view spec) {
   return Devattach('C', spec);
 }
 
-static std::optional<Walkqid> cmdwalk(Chan& c, Names names) {
-  return Devwalk(c, names, {}, cmdgen);
-}
-static int64_t cmdstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, cmdgen); }
-
 // Whether a file that is open in this mode is one end of a stream.
 static bool uses(int file, int mode, int stream) {
   if (stream == Stderr) return file == Qstderr;
@@ -328,12 +323,8 @@ static int64_t cmdwstat(Chan& c, Bytes entry) {
   if (file != Qdata && file != Qstderr && file != Qctl) Error(Eperm);
   CmdConv& v = convof(c.Qid);
   std::lock_guard lock(v.L);
-  if (up->User != v.Owner) Error(Eperm);
-  Dir d;
-  uint32_t n = fcall::ConvM2D(entry, d);
-  if (n == 0) Error(Estatsmall);
-  if (!d.Uid.empty()) v.Owner = d.Uid;
-  if (d.Mode != ~0u) v.Perm = d.Mode & 0777;
+  const int64_t n = Devgive(entry, v.Owner, v.Perm);
+  v.Perm &= 0777;
   return n;
 }
 
@@ -341,8 +332,8 @@ const Dev cmddevtab = {
     .Dc = 'C',
     .Name = "cmd",
     .Attach = cmdattach,
-    .Walk = cmdwalk,
-    .Stat = cmdstat,
+    .Walk = Devwalk<cmdgen>,
+    .Stat = Devstat<cmdgen>,
     .Open = cmdopen,
     .Close = cmdclose,
     .Read = cmdread,

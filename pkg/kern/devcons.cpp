@@ -246,12 +246,6 @@ static int64_t readkprint(Buffer buf) {
 
 // ---- The device ----
 
-static ChanRef consattach(std::string_view spec) { return Devattach('c', spec); }
-static std::optional<Walkqid> conswalk(Chan& c, Names names) {
-  return Devwalk(c, names, consdir, consgen);
-}
-static int64_t consstat(Chan& c, Buffer buf) { return Devstat(c, buf, consdir, consgen); }
-
 static ChanRef consopen(ChanRef c, int omode) {
   Devopencheck(*c, omode, consdir, consgen);
   switch (c->Qid.Path) {
@@ -384,9 +378,9 @@ const Dev consdevtab = {
     .Dc = 'c',
     .Name = "cons",
     .Reset = Printinit,
-    .Attach = consattach,
-    .Walk = conswalk,
-    .Stat = consstat,
+    .Attach = Devattach<'c'>,
+    .Walk = Devwalk<consgen, consdir>,
+    .Stat = Devstat<consgen, consdir>,
     .Open = consopen,
     .Close = consclose,
     .Read = consread,

@@ -37,10 +37,6 @@ static int dupgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
   return 1;
 }
 
-static ChanRef dupattach(std::string_view spec) { return Devattach('d', spec); }
-static std::optional<Walkqid> dupwalk(Chan& c, Names names) { return Devwalk(c, names, {}, dupgen); }
-static int64_t dupstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, dupgen); }
-
 static ChanRef dupopen(ChanRef c, int omode) {
   if (Isdir(*c)) return Devopen(std::move(c), omode, {}, dupgen);
   bool ctl = isctl(c->Qid.Path);
@@ -61,9 +57,9 @@ static int64_t dupwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 const Dev dupdevtab = {
     .Dc = 'd',
     .Name = "dup",
-    .Attach = dupattach,
-    .Walk = dupwalk,
-    .Stat = dupstat,
+    .Attach = Devattach<'d'>,
+    .Walk = Devwalk<dupgen>,
+    .Stat = Devstat<dupgen>,
     .Open = dupopen,
     .Read = dupread,
     .Write = dupwrite,

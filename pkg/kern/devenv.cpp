@@ -83,8 +83,6 @@ static ChanRef envattach(std::string_view spec) {
   return Devattach('e', spec);
 }
 
-static std::optional<Walkqid> envwalk(Chan& c, Names names) { return Devwalk(c, names, {}, envgen); }
-
 static int64_t envstat(Chan& c, Buffer buf) {
   int64_t n = Devstat(c, buf, {}, envgen);
   Dir d;
@@ -166,7 +164,7 @@ const Dev envdevtab = {
     .Dc = 'e',
     .Name = "env",
     .Attach = envattach,
-    .Walk = envwalk,
+    .Walk = Devwalk<envgen>,
     .Stat = envstat,
     .Open = envopen,
     .Create = envcreate,

@@ -97,12 +97,6 @@ static void kbdinit() {
   Qnoblock(*keyq, true);
 }
 
-static ChanRef kbdattach(std::string_view spec) { return Devattach('b', spec); }
-static std::optional<Walkqid> kbdwalk(Chan& c, Names names) {
-  return Devwalk(c, names, kbddir, Devgen);
-}
-static int64_t kbdstat(Chan& c, Buffer buf) { return Devstat(c, buf, kbddir, Devgen); }
-
 static ChanRef kbdopen(ChanRef c, int omode) {
   Devopencheck(*c, omode, kbddir, Devgen);
   if (c->Qid.Path == Qkbd && kbdinuse.exchange(true)) Error(Einuse);
@@ -124,9 +118,9 @@ const Dev kbddevtab = {
     .Dc = 'b',
     .Name = "kbd",
     .Init = kbdinit,
-    .Attach = kbdattach,
-    .Walk = kbdwalk,
-    .Stat = kbdstat,
+    .Attach = Devattach<'b'>,
+    .Walk = Devwalk<Devgen, kbddir>,
+    .Stat = Devstat<Devgen, kbddir>,
     .Open = kbdopen,
     .Close = kbdclose,
     .Read = kbdread,

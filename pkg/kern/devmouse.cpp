@@ -314,10 +314,6 @@ static ChanRef mouseattach(std::string_view spec) {
   Setcursor();
   return Devattach('m', spec);
 }
-static std::optional<Walkqid> mousewalk(Chan& c, Names names) {
-  return Devwalk(c, names, mousedir, Devgen);
-}
-static int64_t mousestat(Chan& c, Buffer buf) { return Devstat(c, buf, mousedir, Devgen); }
 
 static ChanRef mouseopen(ChanRef c, int omode) {
   Devopencheck(*c, omode, mousedir, Devgen);
@@ -382,8 +378,8 @@ const Dev mousedevtab = {
     .Dc = 'm',
     .Name = "mouse",
     .Attach = mouseattach,
-    .Walk = mousewalk,
-    .Stat = mousestat,
+    .Walk = Devwalk<Devgen, mousedir>,
+    .Stat = Devstat<Devgen, mousedir>,
     .Open = mouseopen,
     .Close = mouseclose,
     .Read = mouseread,

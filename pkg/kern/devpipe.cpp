@@ -59,8 +59,6 @@ static ChanRef pipeattach(std::string_view spec) {
   return c;
 }
 
-static std::optional<Walkqid> pipewalk(Chan& c, Names names) { return Devwalk(c, names, {}, pipegen); }
-
 static int64_t pipestat(Chan& c, Buffer buf) {
   Dir dir;
   describe(c, fileof(c), dir);
@@ -130,7 +128,7 @@ const Dev pipedevtab = {
     .Dc = '|',
     .Name = "pipe",
     .Attach = pipeattach,
-    .Walk = pipewalk,
+    .Walk = Devwalk<pipegen>,
     .Stat = pipestat,
     .Open = pipeopen,
     .Close = pipeclose,

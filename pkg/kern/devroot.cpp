@@ -69,14 +69,6 @@ static int rootgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
   return -1;
 }
 
-static ChanRef rootattach(std::string_view spec) { return Devattach('/', spec); }
-
-static std::optional<Walkqid> rootwalk(Chan& c, Names names) {
-  return Devwalk(c, names, {}, rootgen);
-}
-
-static int64_t rootstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, rootgen); }
-
 static ChanRef rootopen(ChanRef c, int omode) { return Devopen(std::move(c), omode, {}, Devgen); }
 
 static int64_t rootread(Chan& c, Buffer buf, int64_t offset) {
@@ -93,9 +85,9 @@ static int64_t rootwrite(Chan&, Bytes, int64_t) { Error(Egreg); }
 constinit const Dev rootdevtab = {
     .Dc = '/',
     .Name = "root",
-    .Attach = rootattach,
-    .Walk = rootwalk,
-    .Stat = rootstat,
+    .Attach = Devattach<'/'>,
+    .Walk = Devwalk<rootgen>,
+    .Stat = Devstat<rootgen>,
     .Open = rootopen,
     .Read = rootread,
     .Write = rootwrite,

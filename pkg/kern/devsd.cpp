@@ -12,11 +12,6 @@ static constexpr Dirtab sddir[] = {
     {"sdctl", {.Path = Qctl}, 0, 0444},
 };
 
-static ChanRef sdattach(std::string_view spec) { return Devattach('S', spec); }
-static std::optional<Walkqid> sdwalk(Chan& c, Names names) {
-  return Devwalk(c, names, sddir, Devgen);
-}
-static int64_t sdstat(Chan& c, Buffer buf) { return Devstat(c, buf, sddir, Devgen); }
 static ChanRef sdopen(ChanRef c, int omode) { return Devopen(std::move(c), omode, sddir, Devgen); }
 static int64_t sdread(Chan& c, Buffer buf, int64_t) {
   return Isdir(c) ? Devdirread(c, buf, sddir, Devgen) : 0;
@@ -26,9 +21,9 @@ static int64_t sdwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 const Dev sddevtab = {
     .Dc = 'S',
     .Name = "sd",
-    .Attach = sdattach,
-    .Walk = sdwalk,
-    .Stat = sdstat,
+    .Attach = Devattach<'S'>,
+    .Walk = Devwalk<Devgen, sddir>,
+    .Stat = Devstat<Devgen, sddir>,
     .Open = sdopen,
     .Read = sdread,
     .Write = sdwrite,

@@ -75,10 +75,6 @@ static int srvgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
   return 1;
 }
 
-static ChanRef srvattach(std::string_view spec) { return Devattach('s', spec); }
-static std::optional<Walkqid> srvwalk(Chan& c, Names names) { return Devwalk(c, names, {}, srvgen); }
-static int64_t srvstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, srvgen); }
-
 static ChanRef srvopen(ChanRef c, int omode) {
   if (Isdir(*c)) {
     if (omode != OREAD) Error(Eisdir);
@@ -184,9 +180,9 @@ void srvrenameuser(std::string_view from, std::string_view to) {
 const Dev srvdevtab = {
     .Dc = 's',
     .Name = "srv",
-    .Attach = srvattach,
-    .Walk = srvwalk,
-    .Stat = srvstat,
+    .Attach = Devattach<'s'>,
+    .Walk = Devwalk<srvgen>,
+    .Stat = Devstat<srvgen>,
     .Open = srvopen,
     .Create = srvcreate,
     .Close = srvclose,

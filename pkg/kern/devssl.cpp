@@ -331,11 +331,6 @@ static ChanRef sslattach(std::string_view spec) {
   return c;
 }
 
-static std::optional<Walkqid> sslwalk(Chan& c, Names names) {
-  return Devwalk(c, names, {}, sslgen);
-}
-static int64_t sslstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, sslgen); }
-
 static int64_t sslwstat(Chan& c, Bytes entry) { return dstate().wstat(c, entry); }
 
 static ChanRef sslopen(ChanRef c, int omode) {
@@ -410,8 +405,8 @@ const Dev ssldevtab = {
     .Dc = 'D',
     .Name = "ssl",
     .Attach = sslattach,
-    .Walk = sslwalk,
-    .Stat = sslstat,
+    .Walk = Devwalk<sslgen>,
+    .Stat = Devstat<sslgen>,
     .Open = sslopen,
     .Close = sslclose,
     .Read = sslread,

@@ -52,11 +52,6 @@ static ChanRef tlsattach(std::string_view spec) {
   return c;
 }
 
-static std::optional<Walkqid> tlswalk(Chan& c, Names names) {
-  return Devwalk(c, names, {}, tlsgen);
-}
-static int64_t tlsstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, tlsgen); }
-
 static int64_t tlswstat(Chan& c, Bytes entry) { return tlsdevs().wstat(c, entry); }
 
 // ---- Open and close ----
@@ -306,8 +301,8 @@ const Dev tlsdevtab = {
     .Dc = 'a',
     .Name = "tls",
     .Attach = tlsattach,
-    .Walk = tlswalk,
-    .Stat = tlsstat,
+    .Walk = Devwalk<tlsgen>,
+    .Stat = Devstat<tlsgen>,
     .Open = tlsopen,
     .Close = tlsclose,
     .Read = tlsread,
