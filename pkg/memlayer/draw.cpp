@@ -73,6 +73,14 @@ void line(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radius,
 // Whether pixels of a window and of its screen lie alike in their bytes.
 bool aligned(const Memimage* i) { return (i->Layer->Delta.X & (7 / i->Depth)) == 0; }
 
+// From a window that nothing covers to the pixels of its screen.
+void throughclear(Memimage*& i, Rectangle& r) {
+  while (i->Layer && i->Layer->Clear && aligned(i)) {
+    r += i->Layer->Delta;
+    i = i->Layer->Screen->Image;
+  }
+}
+
 }  // namespace
 
 void init() {
@@ -116,10 +124,7 @@ void Memline(Memimage* dst, Point p0, Point p1, int end0, int end1, int64_t radi
 Result<int64_t> Memload(Memimage* dst, Rectangle r, std::span<const uint8_t> data,
                         bool iscompressed) {
   const auto load = iscompressed ? Cloadmemimage : Loadmemimage;
-  while (dst->Layer && dst->Layer->Clear && aligned(dst)) {
-    r += dst->Layer->Delta;
-    dst = dst->Layer->Screen->Image;
-  }
+  throughclear(dst, r);
   if (!dst->Layer) return load(dst, r, data);
 
   Memimage* save = dst->Layer->Save.get();
@@ -136,10 +141,7 @@ Result<int64_t> Memload(Memimage* dst, Rectangle r, std::span<const uint8_t> dat
 }
 
 Result<int64_t> Memunload(Memimage* src, Rectangle r, std::span<uint8_t> data) {
-  while (src->Layer && src->Layer->Clear && aligned(src)) {
-    r += src->Layer->Delta;
-    src = src->Layer->Screen->Image;
-  }
+  throughclear(src, r);
   if (!src->Layer) return Unloadmemimage(src, r, data);
 
   Memimage* save = src->Layer->Save.get();
