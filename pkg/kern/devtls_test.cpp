@@ -184,9 +184,7 @@ TEST_F(Devtls, TalksToItselfInEverySuite) {
 
 TEST_F(Devtls, CutsWritesIntoRecords) {
   Tls tls;
-  const File far = tls.carry();
-  Tlspeer peer(far);
-  peer.secure(tls, "clear", "aes_128_gcm_aead");
+  Tlspeer peer(tls, "clear", "aes_128_gcm_aead");
   for (size_t size : {0, 16384, 16385, 100000}) {
     Process writer([&] { ok(Syswrite(tls.data, bytes(counting(size)))); });
     std::string got;
@@ -278,9 +276,7 @@ TEST_F(Devtls, TellsEveryChangedByteAsABadMac) {
     for (size_t at : {0, 20, 30, 50, 68}) {
       SCOPED_TRACE(fmt::format("{} {}", enc, at));
       Tls t;
-      const File far = t.carry();
-      Tlspeer peer(far);
-      peer.secure(t, "sha1", enc);
+      Tlspeer peer(t, "sha1", enc);
       auto record = peer.seal(RApplication, counting(60));
       record[RecHdrLen + at] ^= 4;
       peer.write(record);
@@ -296,9 +292,7 @@ TEST_F(Devtls, TellsEveryChangedByteAsABadMac) {
 TEST_F(Devtls, SurvivesAFloodOfHandshakes) {
   for (bool closes : {false, true}) {
     Tls t;
-    const File far = t.carry();
-    Tlspeer peer(far);
-    peer.secure(t, "clear", "aes_128_gcm_aead");
+    Tlspeer peer(t, "clear", "aes_128_gcm_aead");
     constexpr int messages = 2000;
     Process flood([&] {
       for (int i = 0; i < messages; i++) peer.put(RHandshake, std::string(100, 'h'));
@@ -316,9 +310,7 @@ TEST_F(Devtls, SurvivesAFloodOfHandshakes) {
 // not wait with the writer, and the alert follows what is being written.
 TEST_F(Devtls, ReadersDoNotWaitForWriters) {
   Tls t;
-  const File far = t.carry();
-  Tlspeer peer(far);
-  peer.secure(t, "clear", "aes_128_gcm_aead");
+  Tlspeer peer(t, "clear", "aes_128_gcm_aead");
   std::string error;
   Process writer([&] { error = Syswrite(t.data, bytes(std::string(100000, 'x'))).Error.text(); });
   writer.reachwait();
@@ -504,9 +496,7 @@ TEST_F(Served, WaitsForTheAnswer) {
 TEST_F(Devtls, SaysGoodbyeOnce) {
   for (bool hangup : {false, true}) {
     std::optional<Tls> t(std::in_place);
-    const File far = t->carry();
-    Tlspeer peer(far);
-    peer.secure(*t, "sha256", "aes_256_cbc");
+    Tlspeer peer(*t, "sha256", "aes_256_cbc");
     if (hangup) t->say("hangup");
     t.reset();
     auto last = peer.next();
@@ -520,9 +510,7 @@ TEST_F(Devtls, SaysGoodbyeOnce) {
 TEST_F(Devtls, GivesTheMessagesBeforeTheEnd) {
   for (int i = 0; i < 20; i++) {
     Tls t;
-    const File far = t.carry();
-    Tlspeer peer(far);
-    peer.secure(t, "clear", "aes_128_gcm_aead");
+    Tlspeer peer(t, "clear", "aes_128_gcm_aead");
     Caller hand([&] { return readsome(t.hand); });
     while (hand.proc().State != Wakeme) std::this_thread::yield();
     peer.put(RHandshake, "news");
@@ -577,9 +565,7 @@ TEST_F(Devtls, LeavesNoKeyInMemory) {
 // Everything at once, for the thread sanitizer.
 TEST_F(Devtls, ServesManyAtOnce) {
   Tls tls;
-  const File far = tls.carry();
-  Tlspeer peer(far);
-  peer.secure(tls, "sha1", "aes_128_cbc");
+  Tlspeer peer(tls, "sha1", "aes_128_cbc");
   constexpr int rounds = 300;
   Process answers([&] {
     for (int i = 0; i < 2 * rounds; i++) {

@@ -128,6 +128,11 @@ class Tlspeer {
   };
 
   explicit Tlspeer(int64_t fd, int version = 0x303) : version(version), fd_(fd) {}
+  // Behind a new pipe that carries the conversation, after the handshake.
+  Tlspeer(Tls& tls, std::string_view hash, std::string_view enc)
+      : version(0x303), pipe_(tls.carry()), fd_(pipe_) {
+    secure(tls, hash, enc);
+  }
   virtual ~Tlspeer() = default;
 
   virtual void write(Bytes data) { ok(Syswrite(fd_, data)); }
@@ -193,6 +198,7 @@ class Tlspeer {
     }
     return data;
   }
+  const File pipe_;
   const int64_t fd_;
 };
 

@@ -157,6 +157,7 @@ TEST_F(Playback, FollowsItsSettings) {
     std::vector<float> want;
   };
   const spatial::Position left{30}, right{-30};
+  const ChannelSetting off{.Mute = true};
   const Case cases[] = {
       {"half the volume", {.Mode = AsIs, .Volume = 0.5}, 2, 2, {0.5, 0.5}},
       {"a negative volume", {.Mode = AsIs, .Volume = -1}, 2, 2, {0, 0}},
@@ -168,19 +169,8 @@ TEST_F(Playback, FollowsItsSettings) {
       {"places", {.Channels = {{.Place = right}, {.Level = 0.5, .Place = left}}}, 2, 2, {0.5, 1}},
       {"places for all", {.Places = {right, left}}, 2, 2, {1, 1}},
       {"place, level", {.Places = {right, left}, .Channels = {{.Level = 0.5}}}, 2, 2, {1, 0.5}},
-      {"only the low sounds",
-       {.Channels =
-            {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
-       6,
-       2,
-       {0.2071f, 0.2071f}},
-      {"none of the low sounds",
-       {.LFE = false,
-        .Channels =
-            {{.Mute = true}, {.Mute = true}, {.Mute = true}, {}, {.Mute = true}, {.Mute = true}}},
-       6,
-       2,
-       {0, 0}},
+      {"low sounds", {.Channels = {off, off, off, {}, off, off}}, 6, 2, {0.2071f, 0.2071f}},
+      {"no low sounds", {.LFE = false, .Channels = {off, off, off, {}, off, off}}, 6, 2, {0, 0}},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
