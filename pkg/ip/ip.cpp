@@ -1,3 +1,7 @@
+// Addresses stand in the middle of other texts, so reading stops behind them. Which kind one is
+// shows only behind its first number: each is read as hexadecimal, as IPv6 has it, and when a
+// dot follows, once more as the beginning of an IPv4 address.
+
 #include "pkg/ip/ip.h"
 
 #include <fmt/format.h>

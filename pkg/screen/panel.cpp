@@ -1,3 +1,6 @@
+// A slow panel keeps ghosts of earlier pictures. Black and then white clear them, which takes a
+// third of a second. That is too long for whoever flushes, so another task does it.
+
 #include "pkg/screen/panel.h"
 
 #include <algorithm>
@@ -32,7 +35,6 @@ void panel::countflush() {
   }
 }
 
-// Black and then white clear the ghosts of earlier pictures.
 void panel::refresh() {
   if (refreshing_.exchange(true)) return;
   base::spawn("refresh", [this] {

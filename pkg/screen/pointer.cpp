@@ -1,3 +1,7 @@
+// A finger on a trackpad says how far the pointer goes, not where to. So each finger remembers
+// where it began, and the pointer with it; and events leave with the pointer's place, as if the
+// finger were there. Gestures then need not know of trackpads.
+
 #include "pkg/screen/pointer.h"
 
 #include <algorithm>
