@@ -21,6 +21,7 @@ extern const uint8_t begin[] asm("@function@_begin"), end[] asm("@function@_end"
 std::span<const uint8_t> @function@();
 std::span<const uint8_t> @function@() { return {begin, end}; }
 ]])
-  set_source_files_properties(${source} PROPERTIES OBJECT_DEPENDS ${file} SKIP_PRECOMPILE_HEADERS ON)
+  set_source_files_properties(${source} PROPERTIES
+    OBJECT_DEPENDS ${file} SKIP_PRECOMPILE_HEADERS ON)
   set(${out} ${source} PARENT_SCOPE)
 endfunction()

@@ -10,11 +10,13 @@ function(folder name)
   target_precompile_headers(${name} REUSE_FROM headers)
   if(NOT CMAKE_DISABLE_PRECOMPILE_HEADERS)
     # The standard library silences these for itself, which a precompiled header forgets.
-    target_compile_options(${name} PRIVATE -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
+    target_compile_options(${name} PRIVATE
+      -Wno-array-bounds -Wno-stringop-overflow -Wno-stringop-overread)
   endif()
   everything(all ${ARG_USES})
   foreach(lib ${all})
-    target_include_directories(${name} PUBLIC $<TARGET_PROPERTY:${lib},INTERFACE_INCLUDE_DIRECTORIES>)
+    target_include_directories(${name} PUBLIC
+      $<TARGET_PROPERTY:${lib},INTERFACE_INCLUDE_DIRECTORIES>)
   endforeach()
   set_property(GLOBAL PROPERTY uses_${name} ${all})
   record(folder ${name} SOURCES ${ARG_SOURCES} USES ${all})

@@ -11,7 +11,8 @@ find_package(Python3 COMPONENTS Interpreter)
 
 set(guest_dir ${CMAKE_SOURCE_DIR}/guest)
 set(guest_flags
-  -std=c++20 -Os -Wall -Wextra -Wno-missing-field-initializers -Wno-psabi -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
+  -std=c++20 -Os -Wall -Wextra -Wno-missing-field-initializers -Wno-psabi
+  -I${CMAKE_SOURCE_DIR} -include ${guest_dir}/lib/vfp.h
   -marm -march=armv5te+fp -mfloat-abi=softfp -fno-auto-inc-dec
   -ffp-contract=off -fno-math-errno -fno-tree-loop-distribute-patterns
   -fno-exceptions -fno-rtti -fno-threadsafe-statics
@@ -28,7 +29,8 @@ function(guest_objects out)
     get_filename_component(dir ${object} DIRECTORY)
     file(MAKE_DIRECTORY ${dir})
     add_custom_command(OUTPUT ${object}
-      COMMAND ${CMAKE_CXX_COMPILER_LAUNCHER} ${GUEST_CXX} ${guest_flags} -MD -MF ${object}.d -c ${path} -o ${object}
+      COMMAND ${CMAKE_CXX_COMPILER_LAUNCHER} ${GUEST_CXX} ${guest_flags}
+              -MD -MF ${object}.d -c ${path} -o ${object}
       DEPENDS ${path} DEPFILE ${object}.d VERBATIM)
     list(APPEND objects ${object})
   endforeach()
@@ -39,11 +41,12 @@ function(guest_program name)
   guest_objects(objects ${ARGN})
   set(file ${CMAKE_CURRENT_BINARY_DIR}/${name})
   add_custom_command(OUTPUT ${file}
-    COMMAND ${GUEST_CXX} ${guest_flags} -nostdlib -static -Wl,--gc-sections,-T,${guest_dir}/lib/guest.ld
-            ${objects} ${GUEST_LIB} -lgcc -o ${file}.elf
+    COMMAND ${GUEST_CXX} ${guest_flags} -nostdlib -static
+            -Wl,--gc-sections,-T,${guest_dir}/lib/guest.ld ${objects} ${GUEST_LIB} -lgcc -o ${file}.elf
     COMMAND ${Python3_EXECUTABLE} ${guest_dir}/check.py ${file}.elf
     COMMAND ${GUEST_OBJCOPY} -O binary ${file}.elf ${file}
-    DEPENDS guest_lib ${objects} ${GUEST_LIB} ${guest_dir}/lib/guest.ld ${guest_dir}/check.py VERBATIM)
+    DEPENDS guest_lib ${objects} ${GUEST_LIB} ${guest_dir}/lib/guest.ld ${guest_dir}/check.py
+    VERBATIM)
 endfunction()
 
 # guest_programs(target): the host's program `target`, a test, loads those of tests/guest.
