@@ -62,6 +62,7 @@ constexpr Rectangle Rect(int64_t x0, int64_t y0, int64_t x1, int64_t y1) {
 }
 constexpr int64_t Dx(const Rectangle& r) { return r.Max.X - r.Min.X; }
 constexpr int64_t Dy(const Rectangle& r) { return r.Max.Y - r.Min.Y; }
+constexpr bool empty(const Rectangle& r) { return Dx(r) <= 0 || Dy(r) <= 0; }
 
 constexpr bool Ptinrect(Point p, const Rectangle& r) {
   return r.Min.X <= p.X && p.X < r.Max.X && r.Min.Y <= p.Y && p.Y < r.Max.Y;

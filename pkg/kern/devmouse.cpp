@@ -120,7 +120,7 @@ static void moveto(Point p, int buttons, uint32_t msec) {
   {
     std::scoped_lock lock(mouse.Lk);
     const Rectangle& r = mouse.Clip;
-    if (draw::Dx(r) <= 0 || draw::Dy(r) <= 0) return;
+    if (empty(r)) return;
     Mousestate& now = mouse.State;
     const int before = now.Buttons;
     now.Xy.X = std::clamp(p.X, r.Min.X, r.Max.X - 1);

@@ -283,7 +283,7 @@ std::string_view screenname() {
 
 // Cuts r to the screen; false when nothing is left.
 static bool visible(Rectangle* r) {
-  return Dx(*r) > 0 && Dy(*r) > 0 && screenimage() && Rectclip(r, screenimage()->Image->R);
+  return !empty(*r) && screenimage() && Rectclip(r, screenimage()->Image->R);
 }
 
 Rectangle onscreen(const Memimage* i, Rectangle r) {

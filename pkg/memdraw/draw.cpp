@@ -59,7 +59,7 @@ bool Drawclipnorepl_(const Rectangle& dr, const Rectangle& dclipr, Rectangle* r,
   *r = *sr + (r->Min - *p0);
   *p0 = sr->Min;
   *p1 = mr->Min;
-  return Dx(*r) > 0 && Dy(*r) > 0;
+  return !empty(*r);
 }
 
 bool Drawclipnorepl(Memimage* dst, Rectangle* r, Memimage* src, Point* p0, Memimage* mask,

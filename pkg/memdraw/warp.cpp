@@ -176,7 +176,7 @@ void Memaffinewarp(Memimage* d, Point dp0, Rectangle r, Memimage* s, Rectangle s
 
   if (!Rectclip(&r, d->Clipr) || !Rectclip(&r, d->R)) return;
   if (!Rectclip(&sr, s->Clipr) || !Rectclip(&sr, s->R)) return;
-  if (Dx(r) <= 0 || Dy(r) <= 0 || Dx(sr) <= 0 || Dy(sr) <= 0) return;
+  if (empty(r) || empty(sr)) return;
   spend((smooth ? 16 : 4) * Dx(r) * Dy(r));
   Hwdraw({.Dst = d, .R = r, .Src = s});
 

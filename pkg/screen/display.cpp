@@ -88,7 +88,7 @@ Point Display::DisplaySize() const {
 
 Display::Insets Display::insets() const {
   std::lock_guard lock(mu);
-  const bool reported = draw::Dx(safe) > 0 && draw::Dy(safe) > 0;
+  const bool reported = !empty(safe);
   return {reported ? safe : draw::Canonrect({{}, {pixelw, pixelh}}), kbshown, kbframe};
 }
 

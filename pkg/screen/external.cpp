@@ -44,7 +44,7 @@ Rectangle screen::extkernelrect() {
 void drawtrackpad(painter& p, const layout& l) {
   const float d = l.in.density;
   const Rectangle r = draw::Insetrect(l.screen, topixels(8, d));
-  if (Dx(r) <= 0 || Dy(r) <= 0) return;
+  if (empty(r)) return;
   const auto radius = float(topixels(14, d)), line = float(topixels(1, d));
   p.roundrect(r, radius, colourpal.trackpadFill);
   p.roundframe(r, radius, line, colourpal.trackpadEdge);

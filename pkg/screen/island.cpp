@@ -31,7 +31,6 @@ constexpr float kTargetLen = 140;
 constexpr float kPillW = 360, kPillH = 215, kSideW = 230, kSideH = 142, kPillGap = 6;
 
 int64_t nearest(double v) { return std::llround(v); }
-bool empty(const Rectangle& r) { return Dx(r) <= 0 || Dy(r) <= 0; }
 float radius(const Rectangle& r) { return float(std::min(Dx(r), Dy(r))) / 2; }
 
 // ---- Cut-outs ----

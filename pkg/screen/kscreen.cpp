@@ -127,7 +127,7 @@ float screen::factor(float density) const {
 float screen::fbscale() {
   if (!d.tv() || ch.vsize == ScreenFit || external.ID) return factor(d.metrics().density);
   const Rectangle area = tv.area();
-  if (ch.vsize.X <= 0 || ch.vsize.Y <= 0 || draw::Dx(area) <= 0 || draw::Dy(area) <= 0) return 1;
+  if (ch.vsize.X <= 0 || ch.vsize.Y <= 0 || empty(area)) return 1;
   return float(std::min(double(draw::Dx(area)) / double(ch.vsize.X),
                         double(draw::Dy(area)) / double(ch.vsize.Y)));
 }

@@ -29,9 +29,8 @@ constexpr float kIslandInset = 54;  // a top inset from here on belongs to an is
 constexpr ctl stripcontrols[] = {ctlButton1, ctlButton2, ctlButton3, ctlKeyboard};
 
 Rectangle canon(int64_t x0, int64_t y0, int64_t x1, int64_t y1) {
-  return Rect(std::min(x0, x1), std::min(y0, y1), std::max(x0, x1), std::max(y0, y1));
+  return draw::Canonrect(Rect(x0, y0, x1, y1));
 }
-bool empty(const Rectangle& r) { return Dx(r) <= 0 || Dy(r) <= 0; }
 bool overlap(const Rectangle& a, const Rectangle& b) { return !empty(a) && !empty(b) && draw::RectXrect(a, b); }
 
 struct Strip {

@@ -44,7 +44,7 @@ void softpointer::move(const Event& e) {
   bool drawn;
   {
     std::lock_guard lock(s_.mu);
-    drawn = Dx(drawn_) > 0;
+    drawn = !empty(drawn_);
   }
   if (drawn && to == at_) return;
   at_ = to;
@@ -73,7 +73,7 @@ void softpointer::mouse(Event& e) {
 void softpointer::begin() {
   if (begun_ || !s_.padmode()) return;
   const Rectangle r = s_.kernelsize();
-  if (Dx(r) <= 0 || Dy(r) <= 0) return;
+  if (empty(r)) return;
   begun_ = true;
   fingers_.clear();
   at_ = {double(r.Min.X + r.Max.X) / 2, double(r.Min.Y + r.Max.Y) / 2};
@@ -155,7 +155,7 @@ void softpointer::flushed(Rectangle r) {
 }
 
 void softpointer::paint() {
-  if (Dx(drawn_) <= 0) return;
+  if (empty(drawn_)) return;
   const auto [w, h] = s_.d.fb.Size();
   const Point at = drawn_.Min - s_.fb.r.Min;
   Rectangle r{at, at + Point{16, 16}};
