@@ -171,9 +171,11 @@ void Trials::run(int maxBits, bool exact) {
       else if (factor_ < upper.factor - quarter)
         factor_ = upper.factor - quarter;
     } else if (bits > maxBits) {
-      // A frame with too much gain is noisy, but one without pulses is silent, and the next one has
-      // nothing to go on from. So the last trial goes further than all others.
-      factor_ = trial + 1 == lastTrial ? 2048 : std::min(factor_ * 3 / 2, 1024);
+      // Near the limit bits fall about as gains rise, and a wide margin is met at once. A frame
+      // with too much gain is noisy, but one without pulses is silent, and the next one has nothing
+      // to go on from. So the last trial goes further than all others.
+      const int next = exact ? factor_ * 3 / 2 : factor_ * bits / std::max(maxBits - margin / 2, 1);
+      factor_ = trial + 1 == lastTrial ? 2048 : std::min(next, 1024);
     } else {
       factor_ = std::max(factor_ * 4 / 5, 64);
     }

@@ -38,7 +38,7 @@ typedef int64_t Lanes __attribute__((vector_size(32)));  // the same, of which 3
 // The two filters that run over the past of every attempt. They take most of the time.
 struct Filters {
   Lanes sLPCQ14[16 + silkMaxFrame / 4];  // the output: the past, then the subframe
-  Lanes sAR2Q14[shapeOrder];             // the noise
+  Lanes sAR2Q14[shapeOrder + 1] = {};    // the noise, and one that is never used
   Lanes diffQ14;                         // its newest value
   Lanes aQ28[16], arQ29[shapeOrder];     // the coefficients, the same for all
   int32_t warpingQ16;
@@ -95,17 +95,20 @@ void Filters::runWide(int i, Ints& pred, Ints& noise) {
     sum = _mm256_add_epi32(sum, _mm256_mul_epi32(__m256i(a), __m256i(b)));
   };
   __m256i sum = {};
-#pragma GCC unroll 16
+#pragma GCC unroll 4
   for (int j = 0; j < order; j++) add(sum, sLPCQ14[15 + i - j], aQ28[j]);
   pred = upper(sum) + order / 2;
 
+  // Each all-pass adds a part of what its state is above the output of the one before. Whatever of
+  // that is known early is summed early, as this chain takes the most time.
   const __m256i warping = _mm256_set1_epi64x(warpingQ16);
-  Lanes before = diffQ14, out = {};
+  Lanes before = diffQ14, above = sAR2Q14[0];
   sum = __m256i{};
-#pragma GCC unroll 24
+#pragma GCC unroll 4
   for (int j = 0; j < shapeOrder; j++) {
-    const Lanes state = sAR2Q14[j];
-    out = before + Lanes(_mm256_srli_epi64(_mm256_mul_epi32(__m256i(state - out), warping), 16));
+    const Lanes part = Lanes(_mm256_srli_epi64(_mm256_mul_epi32(__m256i(above), warping), 16));
+    const Lanes state = sAR2Q14[j], out = before + part;
+    above = sAR2Q14[j + 1] - before - part;
     before = state;
     sAR2Q14[j] = out;
     add(sum, out, arQ29[j]);
