@@ -131,6 +131,12 @@ static bool findself(Chan& c, Table tab, DevgenFn gen, Dir& dir) {
   }
 }
 
+std::optional<Walkqid> Devwalk(Chan& c, Names names) {
+  return Devwalk(c, names, Device(c).Tab, Device(c).Gen);
+}
+
+int64_t Devstat(Chan& c, Buffer buf) { return Devstat(c, buf, Device(c).Tab, Device(c).Gen); }
+
 int64_t Devstat(Chan& c, Buffer buf, Table tab, DevgenFn gen) {
   Dir dir;
   if (!findself(c, tab, gen, dir)) {

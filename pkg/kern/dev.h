@@ -26,11 +26,29 @@ struct Walkqid {
   std::array<fcall::Qid, fcall::MAXWELEM> Qid;
 };
 
+// A row of a fixed directory. Row 0 of a table is the directory itself.
+struct Dirtab {
+  std::string_view Name;
+  fcall::Qid Qid;
+  int64_t Length;
+  uint32_t Perm;
+};
+using Table = std::span<const Dirtab>;
+
+// Describes entry i of the directory c in dp: 1 when there is one, 0 when there
+// is none here but may be later, -1 at the end. DEVDOTDOT asks for the parent.
+// With a name, only the entry of that name is wanted, and i may be ignored.
+using DevgenFn = int (*)(Chan& c, std::string_view name, Table tab, int i, Dir& dp);
+inline constexpr int DEVDOTDOT = -1;
+int Devgen(Chan& c, std::string_view name, Table tab, int i, Dir& dp);  // the rows of tab
+
+std::optional<Walkqid> Devwalk(Chan& c, Names names);  // by the device's Tab and Gen
+int64_t Devstat(Chan& c, Buffer buf);                  // the same
 ChanRef Devcreate(ChanRef c, std::string_view name, int omode, uint32_t perm);  // refuses
-void Devclose(Chan& c);                                                          // does nothing
-BlockRef Devbread(Chan& c, int64_t n, int64_t offset);    // through the device's Read
-void Devremove(Chan& c);                                  // refuses
-int64_t Devwstat(Chan& c, Bytes entry);                   // refuses
+void Devclose(Chan& c);                                                         // does nothing
+BlockRef Devbread(Chan& c, int64_t n, int64_t offset);  // through the device's Read
+void Devremove(Chan& c);                                // refuses
+int64_t Devwstat(Chan& c, Bytes entry);                 // refuses
 inline void Devnothing() {}
 
 struct Dev {
@@ -40,13 +58,17 @@ struct Dev {
   void (*Reset)() = Devnothing;  // at kernel start: first every device's Reset,
   void (*Init)() = Devnothing;   // then every device's Init
 
+  // Its files, for the common Walk and Stat.
+  Table Tab = {};
+  DevgenFn Gen = Devgen;
+
   ChanRef (*Attach)(std::string_view spec);  // the root of an instance; spec: what follows #x
   // Walks from c, leaving c as it is; no names: a clone. No more than MAXWELEM
   // names come. A walk that fails at its first name gives nothing, and the
   // reason in up->Errstr (or it raises).
-  std::optional<Walkqid> (*Walk)(Chan& c, Names names);
-  int64_t (*Stat)(Chan& c, Buffer buf);         // packs the file's Dir; the bytes used
-  ChanRef (*Open)(ChanRef c, int omode);        // c itself, or another channel in its place
+  std::optional<Walkqid> (*Walk)(Chan& c, Names names) = Devwalk;
+  int64_t (*Stat)(Chan& c, Buffer buf) = Devstat;  // packs the file's Dir; the bytes used
+  ChanRef (*Open)(ChanRef c, int omode);           // c itself, or another channel in its place
   // Creates a file in the directory c, which becomes that file, open.
   ChanRef (*Create)(ChanRef c, std::string_view name, int omode, uint32_t perm) = Devcreate;
   void (*Close)(Chan& c) = Devclose;            // the last reference is gone; errors are dropped
@@ -66,22 +88,6 @@ extern std::vector<const Dev*> Devtab;
 inline const Dev& Device(const Chan& c) { return *Devtab[c.Type]; }
 int Devno(char32_t dc);  // the place of #dc, or -1
 
-// A row of a fixed directory. Row 0 of a table is the directory itself.
-struct Dirtab {
-  std::string_view Name;
-  fcall::Qid Qid;
-  int64_t Length;
-  uint32_t Perm;
-};
-using Table = std::span<const Dirtab>;
-
-// Describes entry i of the directory c in dp: 1 when there is one, 0 when there
-// is none here but may be later, -1 at the end. DEVDOTDOT asks for the parent.
-// With a name, only the entry of that name is wanted, and i may be ignored.
-using DevgenFn = int (*)(Chan& c, std::string_view name, Table tab, int i, Dir& dp);
-inline constexpr int DEVDOTDOT = -1;
-int Devgen(Chan& c, std::string_view name, Table tab, int i, Dir& dp);  // the rows of tab
-
 void Devdir(const Chan& c, Qid qid, std::string_view name, int64_t length, std::string_view user,
             uint32_t perm, Dir& dp);
 ChanRef Devattach(char32_t dc, std::string_view spec);
@@ -99,19 +105,10 @@ int64_t Devgive(Bytes entry, std::string& owner, uint32_t& perm);
 int Openmode(int omode);  // the access mode without the flags; OEXEC reads
 ChanRef Opened(ChanRef c, int omode);  // c, now open in this mode, at its start
 
-// The same as slots of a device that always has one generator, and one table or none:
-// Devwalk<gen>, Devwalk<Devgen, table>.
+// The Attach of device dc, if it has nothing else to do.
 template <char32_t dc>
 ChanRef Devattach(std::string_view spec) {
   return Devattach(dc, spec);
-}
-template <DevgenFn gen, const auto&... tab>
-std::optional<Walkqid> Devwalk(Chan& c, Names names) {
-  return Devwalk(c, names, Table(tab...), gen);
-}
-template <DevgenFn gen, const auto&... tab>
-int64_t Devstat(Chan& c, Buffer buf) {
-  return Devstat(c, buf, Table(tab...), gen);
 }
 
 // The part of a text that a read at this offset gets, copied into buf.

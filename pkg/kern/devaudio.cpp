@@ -185,9 +185,8 @@ static int64_t audiowrite(Chan& c, Bytes data, int64_t) {
 const Dev audiodevtab = {
     .Dc = 'A',
     .Name = "audio",
+    .Tab = audiodir,
     .Attach = Devattach<'A'>,
-    .Walk = Devwalk<Devgen, audiodir>,
-    .Stat = Devstat<Devgen, audiodir>,
     .Open = audioopen,
     .Close = audioclose,
     .Read = audioread,

@@ -331,9 +331,8 @@ static int64_t cmdwstat(Chan& c, Bytes entry) {
 const Dev cmddevtab = {
     .Dc = 'C',
     .Name = "cmd",
+    .Gen = cmdgen,
     .Attach = cmdattach,
-    .Walk = Devwalk<cmdgen>,
-    .Stat = Devstat<cmdgen>,
     .Open = cmdopen,
     .Close = cmdclose,
     .Read = cmdread,

@@ -57,9 +57,8 @@ static int64_t dupwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 const Dev dupdevtab = {
     .Dc = 'd',
     .Name = "dup",
+    .Gen = dupgen,
     .Attach = Devattach<'d'>,
-    .Walk = Devwalk<dupgen>,
-    .Stat = Devstat<dupgen>,
     .Open = dupopen,
     .Read = dupread,
     .Write = dupwrite,

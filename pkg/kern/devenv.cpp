@@ -163,8 +163,8 @@ static void envclose(Chan& c) {
 const Dev envdevtab = {
     .Dc = 'e',
     .Name = "env",
+    .Gen = envgen,
     .Attach = envattach,
-    .Walk = Devwalk<envgen>,
     .Stat = envstat,
     .Open = envopen,
     .Create = envcreate,

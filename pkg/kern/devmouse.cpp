@@ -377,9 +377,8 @@ static int64_t mousewrite(Chan& c, Bytes data, int64_t) {
 const Dev mousedevtab = {
     .Dc = 'm',
     .Name = "mouse",
+    .Tab = mousedir,
     .Attach = mouseattach,
-    .Walk = Devwalk<Devgen, mousedir>,
-    .Stat = Devstat<Devgen, mousedir>,
     .Open = mouseopen,
     .Close = mouseclose,
     .Read = mouseread,

@@ -127,8 +127,8 @@ static void pipebwrite(Chan& c, BlockRef& b) { Qbwrite(outqueue(c), std::move(b)
 const Dev pipedevtab = {
     .Dc = '|',
     .Name = "pipe",
+    .Gen = pipegen,
     .Attach = pipeattach,
-    .Walk = Devwalk<pipegen>,
     .Stat = pipestat,
     .Open = pipeopen,
     .Close = pipeclose,

@@ -85,9 +85,8 @@ static int64_t rootwrite(Chan&, Bytes, int64_t) { Error(Egreg); }
 constinit const Dev rootdevtab = {
     .Dc = '/',
     .Name = "root",
+    .Gen = rootgen,
     .Attach = Devattach<'/'>,
-    .Walk = Devwalk<rootgen>,
-    .Stat = Devstat<rootgen>,
     .Open = rootopen,
     .Read = rootread,
     .Write = rootwrite,

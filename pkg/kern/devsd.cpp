@@ -21,9 +21,8 @@ static int64_t sdwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 const Dev sddevtab = {
     .Dc = 'S',
     .Name = "sd",
+    .Tab = sddir,
     .Attach = Devattach<'S'>,
-    .Walk = Devwalk<Devgen, sddir>,
-    .Stat = Devstat<Devgen, sddir>,
     .Open = sdopen,
     .Read = sdread,
     .Write = sdwrite,

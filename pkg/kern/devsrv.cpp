@@ -180,9 +180,8 @@ void srvrenameuser(std::string_view from, std::string_view to) {
 const Dev srvdevtab = {
     .Dc = 's',
     .Name = "srv",
+    .Gen = srvgen,
     .Attach = Devattach<'s'>,
-    .Walk = Devwalk<srvgen>,
-    .Stat = Devstat<srvgen>,
     .Open = srvopen,
     .Create = srvcreate,
     .Close = srvclose,

@@ -404,9 +404,8 @@ static int64_t sslwrite(Chan& c, Bytes data, int64_t) {
 const Dev ssldevtab = {
     .Dc = 'D',
     .Name = "ssl",
+    .Gen = sslgen,
     .Attach = sslattach,
-    .Walk = Devwalk<sslgen>,
-    .Stat = Devstat<sslgen>,
     .Open = sslopen,
     .Close = sslclose,
     .Read = sslread,

@@ -300,9 +300,8 @@ static int64_t tlswrite(Chan& c, Bytes data, int64_t) {
 const Dev tlsdevtab = {
     .Dc = 'a',
     .Name = "tls",
+    .Gen = tlsgen,
     .Attach = tlsattach,
-    .Walk = Devwalk<tlsgen>,
-    .Stat = Devstat<tlsgen>,
     .Open = tlsopen,
     .Close = tlsclose,
     .Read = tlsread,
