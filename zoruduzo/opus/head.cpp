@@ -63,14 +63,14 @@ base::Result<Head> ReadHead(std::span<const uint8_t> b) {
   return h;
 }
 
-base::Result<Tags> ReadTags(std::span<const uint8_t> b) {
+base::Result<Tags> ReadTags(std::span<const uint8_t> b, int& room) {
   if (!startsWith(b, "OpusTags"))
     return damaged("stream has no OpusTags header after the ID header");
   base::ByteReader in(b.subspan(8));
   Tags tags;
   tags.Vendor = base::textof(in.take(in.le<uint32_t>()));
   if (in.truncated()) return base::Err("the OpusTags header is cut short: the file is damaged");
-  for (uint32_t left = in.le<uint32_t>(); left > 0; left--) {
+  for (uint32_t left = in.le<uint32_t>(); left > 0 && room > 0; left--) {
     const std::string_view comment = base::textof(in.take(in.le<uint32_t>()));
     if (in.truncated()) break;
     const size_t equals = comment.find('=');
@@ -79,6 +79,7 @@ base::Result<Tags> ReadTags(std::span<const uint8_t> b) {
     for (char& c : key)
       if (c >= 'a' && c <= 'z') c = char(c - 'a' + 'A');
     tags.Values[key].emplace_back(comment.substr(equals + 1));
+    room--;
   }
   return tags;
 }
@@ -88,6 +89,7 @@ base::Result<Links> Open(std::vector<uint8_t> file) {
   if (streams.empty()) return err ? err : base::Err(ogg::ErrNotOgg);
 
   Links links;
+  int comments = 1 << 17;  // of the whole file
   for (const ogg::Stream& packets : streams) {
     if (!startsWith(packets[0].Data, "OpusHead")) continue;
     Link link;
@@ -96,7 +98,7 @@ base::Result<Links> Open(std::vector<uint8_t> file) {
     link.Head = std::move(*head);
     if (packets.size() < 2)
       return base::Err("the Opus stream has no OpusTags header: the file is cut or damaged");
-    auto tags = ReadTags(packets[1].Data);
+    auto tags = ReadTags(packets[1].Data, comments);
     if (!tags) return tags.err();
     link.Vendor = std::move(tags->Vendor);
     link.Tags = std::move(tags->Values);

@@ -29,7 +29,8 @@ struct Tags {
   std::string Vendor;
   TagMap Values;
 };
-base::Result<Tags> ReadTags(std::span<const uint8_t> bytes);
+// `room` is how many comments may still be kept. Small ones take ten times their bytes.
+base::Result<Tags> ReadTags(std::span<const uint8_t> bytes, int& room);
 
 struct Link {
   opus::Head Head;

@@ -126,11 +126,14 @@ TEST(OpusReader, TagsAreReadAsFarAsTheyGo) {
   for (std::string_view comment : {"title=A", "TITLE=B=C", "Artist", "=x", "genre="})
     w.le<uint32_t>(uint32_t(comment.size())).text(comment);
   w.le<uint32_t>(0xFFFFFFFF).text("cut=");
-  const auto tags = ReadTags(w.bytes);
-  ASSERT_TRUE(tags);
-  EXPECT_EQ(tags->Vendor, "us");
-  EXPECT_EQ(tags->Values, (TagMap{{"TITLE", {"A", "B=C"}}, {"GENRE", {""}}}));
-  EXPECT_FALSE(ReadTags(base::ByteWriter().text("OpusTags").le<uint32_t>(2).text("u").bytes));
+  int room = 5;
+  const auto all = ReadTags(w.bytes, room), some = ReadTags(w.bytes, room);
+  ASSERT_TRUE(all && some);
+  EXPECT_EQ(all->Vendor, "us");
+  EXPECT_EQ(all->Values, (TagMap{{"TITLE", {"A", "B=C"}}, {"GENRE", {""}}}));
+  EXPECT_EQ(some->Values, (TagMap{{"TITLE", {"A", "B=C"}}}));
+  const Bytes cut = base::ByteWriter().text("OpusTags").le<uint32_t>(2).text("u").bytes;
+  EXPECT_FALSE(ReadTags(cut, room));
 }
 
 // ---- Where the sound begins and ends ----

@@ -88,15 +88,15 @@ Err readVectors(BitReader& r, Codebook& book, Room& room) {
   if (values > uint64_t(room.values)) return tooBig();
   room.values -= int64_t(values);
 
-  std::vector<double> stored(n);
-  for (double& value : stored) value = r.bits(width) * delta + minimum;
+  auto next = [&] { return r.bits(width) * delta + minimum; };
+  std::vector<double> shared(book.lookupType == 1 ? n : 0);
+  for (double& value : shared) value = next();
   book.vectors.resize(values);
   float* out = book.vectors.data();
   for (int e = 0; e < book.entries; e++) {
     double last = 0;
     for (uint64_t i = 0, digits = e; i < uint64_t(book.dim); i++, digits /= n) {
-      const double value =
-          stored[book.lookupType == 1 ? digits % n : uint64_t(e) * book.dim + i] + last;
+      const double value = (shared.empty() ? next() : shared[digits % n]) + last;
       *out++ = float(value);
       if (sequence) last = value;
     }

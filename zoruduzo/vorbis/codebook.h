@@ -18,10 +18,11 @@ inline constexpr base::ErrorValue errTruncatedHeader{
     "the Vorbis header is cut short (the file is damaged)"};
 
 // How much all codebooks together may still hold, and all that decoders keep for blocks. A few
-// bytes of a header can stand for gigabytes.
+// bytes of a header can stand for gigabytes. This is 50 MB, and room for 40 of the largest headers
+// that encoders write.
 struct Room {
-  int64_t entries = 1 << 22, values = 1 << 24;
-  int64_t samples = 1 << 23;
+  int64_t entries = 1 << 20, values = 1 << 22;
+  int64_t samples = 1 << 21;
 };
 
 struct Codebook {

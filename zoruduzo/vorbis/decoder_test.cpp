@@ -746,26 +746,22 @@ TEST(VorbisDecoder, PacketsThatAreNoSound) {
 // come in a single run. And a link may have 255 channels. Others of the same file that want as
 // much again, with headers of their own, end it.
 TEST(VorbisDecoder, TinyHeadersCostLittle) {
-  constexpr unsigned kLength = 22;
+  constexpr unsigned kLength = 20;
   auto large = setupParts();
   large[1] = {{0, 8}, kSync, {4, 16}, {1 << kLength, 24}, {1, 1}, {kLength - 1, 5}};
-  const Bits values = {{1 << kLength, kLength + 1}, {1, 4}, {0, 69}, {0, 45}};
+  const Bits values = {{1 << kLength, kLength + 1}, {1, 4}, {0, 69}, {0, 32}};
   large[1].insert(large[1].end(), values.begin(), values.end());
 
   const Plain plain(1);
-  const struct {
-    uint8_t channels, sizes;
-    int links;
-    Bytes setup;
-  } cases[] = {{2, plain.ident()[28], 5, bytes(large)}, {255, 0xDD, 100, bytes(setupParts())}};
-  for (auto& c : cases) {
+  const std::pair<int, Bytes> cases[] = {{5, bytes(large)}, {100, bytes(setupParts())}};
+  for (auto& [links, setup] : cases) {
     Bytes ident = plain.ident(), file;
-    ident[11] = c.channels;
-    ident[28] = c.sizes;
-    for (int link = 0; link < c.links; link++) {
+    ident[11] = 255;
+    ident[28] = 0xDD;
+    for (int link = 0; link < links; link++) {
       ident[20] = uint8_t(link);  // its bit rate
       ogg::PageWriter pages(1);
-      for (const Bytes& packet : {ident, plain.comment(), c.setup, Bytes{0}})
+      for (const Bytes& packet : {ident, plain.comment(), setup, Bytes{0}})
         pages.Add(packet, 0, true, false);
       pages.Add(Bytes{0}, 50, true, true);
       file.insert(file.end(), pages.Bytes().begin(), pages.Bytes().end());
@@ -777,7 +773,7 @@ TEST(VorbisDecoder, TinyHeadersCostLittle) {
     auto stream = Decode(std::make_shared<format::MemorySource>(file));
     ASSERT_TRUE(stream) << stream.err().text();
     EXPECT_GE((*stream)->info().Frames, 50);
-    EXPECT_LT(testdata::Memory::peak - before, testdata::Memory::kMost);
+    EXPECT_LT(testdata::Memory::peak - before, (50 << 20) + 3 * std::ssize(file));
   }
 }
 
