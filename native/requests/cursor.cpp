@@ -3,6 +3,8 @@
 
 #include "native/requests/cursor.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
