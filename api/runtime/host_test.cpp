@@ -86,6 +86,7 @@ TEST_F(HostTest, TakesAllOrNothing) {
   host.SetTitle("12345");
   host.Quit(0);
   for (auto [count, bytes] : {std::pair(1, 100), std::pair(2, 4)}) {
+    SCOPED_TRACE(fmt::format("{} requests of {} bytes", count, bytes));
     Taken none = host.Take(count, bytes);
     EXPECT_FALSE(none.ok);
     EXPECT_EQ(none.count, 2u);

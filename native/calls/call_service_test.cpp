@@ -143,7 +143,7 @@ TEST_F(CallServiceTest, ActionsAreAnsweredOnce) {
   EXPECT_EQ(answers, 11);
   service.Reset();
   for (uint64_t action : {uint64_t(0), first, first + 2, first + 3}) {
-    EXPECT_EQ(table.fulfil(table.context, action), GAME_STATUS_NOT_FOUND);
+    EXPECT_EQ(table.fulfil(table.context, action), GAME_STATUS_NOT_FOUND) << action;
     EXPECT_EQ(error(), "no such action (answered, or void after a reset)");
   }
   EXPECT_EQ(answers, 11);

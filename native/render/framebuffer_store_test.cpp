@@ -212,6 +212,7 @@ TEST_F(FramebufferStoreTest, LeavesOutWhatTheRendererCannotHold) {
 TEST_F(FramebufferStoreTest, CopiesAllAgainWhenTheTexturesAreGone) {
   source.add(1, 32, 32, 0x112233);
   for (auto lost : {&FramebufferStore::Recreate, &FramebufferStore::ReloadAll}) {
+    SCOPED_TRACE(lost == &FramebufferStore::Recreate ? "Recreate" : "ReloadAll");
     sync();
     ((*store).*lost)();
     EXPECT_TRUE(sync());

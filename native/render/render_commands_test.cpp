@@ -104,6 +104,7 @@ TEST_F(RenderCommandsTest, AFrameMayGrowWhileItIsFetched) {
 TEST_F(RenderCommandsTest, FlatThingsLieBetweenMeshesThatHideEachOther) {
   const SDL_FRect left{0, 0, 50, 200};
   for (uint32_t kind : {GAME_RENDER_DEPTH_TRIANGLES, GAME_RENDER_DEPTH_MESH}) {
+    SCOPED_TRACE(kind == GAME_RENDER_DEPTH_MESH ? "meshes" : "triangles");
     core = {};
     triangle(kind, 0, 0.5, 0x0000ff);
     core.frame.commands.push_back(flat(GAME_RENDER_RECT, 1, left, 0x00ff00));
@@ -176,6 +177,7 @@ TEST_F(RenderCommandsTest, PicturesMayBeMuchLargerThanTheWindow) {
   ASSERT_FALSE(textures.SetPixels(1, pixels));
   const clock_t begin = clock();
   for (uint32_t kind : {GAME_RENDER_SPRITE, GAME_RENDER_TILE}) {
+    SCOPED_TRACE(kind == GAME_RENDER_SPRITE ? "a sprite" : "tiles");
     C c = picture(kind, {-20'010, -10'010, 512 * 80, 256 * 80});
     c.source_width = 512;
     c.source_height = 256;

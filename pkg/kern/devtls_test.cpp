@@ -186,6 +186,7 @@ TEST_F(Devtls, CutsWritesIntoRecords) {
   Tls tls;
   Tlspeer peer(tls, "clear", "aes_128_gcm_aead");
   for (size_t size : {0, 16384, 16385, 100000}) {
+    SCOPED_TRACE(fmt::format("{} bytes", size));
     Process writer([&] { ok(Syswrite(tls.data, bytes(counting(size)))); });
     std::string got;
     do {
@@ -291,6 +292,7 @@ TEST_F(Devtls, TellsEveryChangedByteAsABadMac) {
 // when the queue is read or closed, and its reader never waits for him.
 TEST_F(Devtls, SurvivesAFloodOfHandshakes) {
   for (bool closes : {false, true}) {
+    SCOPED_TRACE(closes ? "closed" : "read");
     Tls t;
     Tlspeer peer(t, "clear", "aes_128_gcm_aead");
     constexpr int messages = 2000;
@@ -407,6 +409,7 @@ INSTANTIATE_TEST_SUITE_P(, Notes, testing::Values("Pipe", "TCP", "TLS", "SSL"),
 
 TEST_P(Notes, LoseNothingOfARecordThatIsRead) {
   for (size_t cut : {1, 5, 6, 50}) {
+    SCOPED_TRACE(fmt::format("cut behind {} bytes", cut));
     const auto record = peer->seal(RApplication, "whole");
     peer->write(Bytes(record).first(cut));
     std::string buf(100, 0);
@@ -495,6 +498,7 @@ TEST_F(Served, WaitsForTheAnswer) {
 
 TEST_F(Devtls, SaysGoodbyeOnce) {
   for (bool hangup : {false, true}) {
+    SCOPED_TRACE(hangup ? "after hangup" : "at the close");
     std::optional<Tls> t(std::in_place);
     Tlspeer peer(*t, "sha256", "aes_256_cbc");
     if (hangup) t->say("hangup");

@@ -80,6 +80,7 @@ TEST_F(Mntrpc, AnswersMayComeInAnyOrderAndShape) {
   constexpr uint32_t kMany = 40;
   mount();
   for (size_t piece : {100000, 50, 3}) {
+    SCOPED_TRACE(fmt::format("{} bytes at a time", piece));
     std::vector<std::unique_ptr<Caller>> callers;
     for (uint32_t i = 0; i < kMany; i++) callers.push_back(asking(i));
 
@@ -107,10 +108,12 @@ TEST_F(Mntrpc, ANoteInALookUpFindsNoOtherFile) {
   put("#e/x", "kept");
   ok(Sysbind("#e", "/mnt", MREPL | MCREATE));
   Cmount(*root, *Namec("/mnt", Amount), MBEFORE, {});
-  Sysint (*calls[])() = {[] { return Sysopen("/mnt/x", OREAD); },
-                         [] { return Syscreate("/mnt/x", OWRITE, 0666); },
-                         [] { return Sysremove("/mnt/x"); }};
-  for (auto call : calls) {
+  const std::pair<const char*, Sysint (*)()> calls[] = {
+      {"open", [] { return Sysopen("/mnt/x", OREAD); }},
+      {"create", [] { return Syscreate("/mnt/x", OWRITE, 0666); }},
+      {"remove", [] { return Sysremove("/mnt/x"); }}};
+  for (auto [what, call] : calls) {
+    SCOPED_TRACE(what);
     Caller c([call] { return call().Error.text(); });
     EXPECT_EQ(next().type, 110);
     Procinterrupt(c.proc());
@@ -124,6 +127,7 @@ TEST_F(Mntrpc, ANoteInALookUpFindsNoOtherFile) {
 TEST_F(Mntrpc, NotesFlushRequests) {
   mount();
   for (bool answered : {true, false}) {
+    SCOPED_TRACE(answered ? "answered" : "unanswered");
     auto c = asking(1);
     Request read = next();
     Procinterrupt(c->proc());

@@ -226,6 +226,7 @@ TEST_F(Qio, WaitsEnd) {
 TEST_F(Qio, ManyWritersAndReadersLoseNothing) {
   constexpr int kWriters = 3, kReaders = 3, kRecords = 3'000;
   for (int mode : {0, int(Qcoalesce), int(Qmsg)}) {
+    SCOPED_TRACE(fmt::format("mode {}", mode));
     const Enough enough;
     struct Record {
       int writer, number;

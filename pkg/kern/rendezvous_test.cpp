@@ -25,6 +25,7 @@ TEST_F(Meeting, PartnersSwapValues) {
 
 TEST_F(Meeting, NotesEndItAndAQuiesceFailsIt) {
   for (bool note : {true, false}) {
+    SCOPED_TRACE(note ? "a note" : "only a quiesce");
     Sysresult<uint64_t> r;
     {
       Process a([&] { r = Sysrendezvous(1, 10); });

@@ -79,6 +79,7 @@ TEST_F(InputTest, ACharacterIsPressedByItsTextAndReleasedByItsKey) {
   EXPECT_EQ(sent(), (Lines{"key b4 down", "key b4 up", "key 65 down", "key 65 up"}));
 
   for (uint16_t next : {SDL_KMOD_LCTRL, SDL_KMOD_LALT}) {  // is already down when the text is read
+    SCOPED_TRACE(next == SDL_KMOD_LCTRL ? "Control" : "Alt");
     down(SDLK_A);
     text("a", next);
     up(SDLK_A);
@@ -154,6 +155,7 @@ TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
 
   // Alone it begins a compose, which has to end, whether or not the host releases it first.
   for (bool released : {false, true}) {
+    SCOPED_TRACE(released ? "Alt is up" : "Alt is down");
     down(SDLK_LALT);
     if (released) up(SDLK_LALT);
     in.focuslost();

@@ -207,6 +207,7 @@ std::vector<float> misleading(size_t n) {
 TEST_F(FLAC, SeeksExactly) {
   const std::vector<float> samples = misleading(400'000);
   for (bool table : {true, false}) {
+    SCOPED_TRACE(table ? "with a seek table" : "without one");
     auto stream = std::move(*Open("flac", encoded(8000, 1, samples, {}, table)));
     std::mt19937 random(1);
     std::vector<float> block(100);

@@ -52,6 +52,7 @@ TEST(Resampler, DoesNotSeeBlocks) {
   std::mt19937 random(1);
   for (auto [in, out] : {std::pair{44100, 48000}, {48000, 44100}, {44100, 44101}, {48000, 8000}}) {
     for (int64_t n : {0, 1, 49, 3001}) {
+      SCOPED_TRACE(fmt::format("{} frames of {} to {} Hz", n, in, out));
       const auto input = recorded(3000, in, n);
       const auto whole = Resampler(2, in, out).Process(input, true);
       EXPECT_EQ(std::ssize(whole), (n * out + in - 1) / in * 2);
