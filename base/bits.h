@@ -115,8 +115,14 @@ class BitReader {
 
   // Afterwards have_ is 56 to 63. The word is loaded whole: its bits beyond have_ are the
   // right ones too, and the next refill sets them once more.
-  void refill() {
-    uint64_t next = at_ + 8 <= size_ ? load(data_ + at_) : last();
+  [[gnu::always_inline]] void refill() {
+    uint64_t next;
+    if (at_ + 8 <= size_) {
+      next = load(data_ + at_);
+    } else {
+      next = last(data_, size_, at_);
+      near_ = true;
+    }
     if constexpr (HighFirst) {
       cache_ |= next >> have_;
     } else {
@@ -129,10 +135,10 @@ class BitReader {
     if constexpr (HighFirst) return be<uint64_t>(p);
     return le<uint64_t>(p);
   }
-  [[gnu::noinline, gnu::cold]] uint64_t last() {
-    near_ = true;
+  // No function that is called gets a pointer to the reader: so a loop keeps it in registers.
+  [[gnu::noinline, gnu::cold]] static uint64_t last(const uint8_t* data, size_t size, size_t at) {
     uint8_t bytes[8] = {};
-    if (at_ < size_) std::memcpy(bytes, data_ + at_, size_ - at_);
+    if (at < size) std::memcpy(bytes, data + at, size - at);
     return load(bytes);
   }
 
@@ -146,7 +152,12 @@ class BitReader {
   size_t run(size_t most) {
     unsigned n = leading<One>(ahead());
     // Zeros behind the end run on, so what stops a run of zeros lies in the data.
-    if (n >= 32 || n >= most) return longrun<One>(most);
+    if (n >= 32 || n >= most) {
+      BitReader copy = *this;
+      const size_t all = copy.template longrun<One>(most);
+      *this = copy;
+      return all;
+    }
     drop(n + 1);
     return n;
   }

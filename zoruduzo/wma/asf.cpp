@@ -166,18 +166,19 @@ std::optional<std::vector<Payload>> parsePacket(std::span<const uint8_t> p, int 
 
 // ---- Media objects ----
 
+// They are put together at the front of the file: what has been read of it has more bytes.
 class Objects {
  public:
-  Bytes bytes;
-  std::vector<size_t> ends;  // of each object, in `bytes`
+  explicit Objects(Bytes& file) : file_(file) {}
+  std::vector<size_t> ends;  // of each object
 
   void close() {
-    if (std::exchange(open_, false)) ends.push_back(bytes.size());
+    if (std::exchange(open_, false)) ends.push_back(size_);
   }
   void add(const Payload& p) {
     if (p.compressed) {
       close();
-      for (ByteReader r(p.data); r.left() > 0; ends.push_back(bytes.size())) append(r.take(r.u8()));
+      for (ByteReader r(p.data); r.left() > 0; ends.push_back(size_)) append(r.take(r.u8()));
     } else if (p.offset == 0) {
       close();
       open_ = true;
@@ -192,24 +193,26 @@ class Objects {
 
  private:
   void append(std::span<const uint8_t> data) {
-    bytes.insert(bytes.end(), data.begin(), data.end());
+    std::ranges::copy(data, file_.begin() + size_);
+    size_ += data.size();
   }
-  size_t length() const { return bytes.size() - (ends.empty() ? 0 : ends.back()); }
+  size_t length() const { return size_ - (ends.empty() ? 0 : ends.back()); }
 
+  Bytes& file_;
+  size_t size_ = 0;
   bool open_ = false;  // the last object may go on
   uint32_t num_ = 0;
 };
 
 }  // namespace
 
-Result<AsfFile> parseASF(std::span<const uint8_t> d) {
+Result<AsfFile> parseASF(Bytes d) {
   auto header = readHeader(d);
   if (!header) return header.err();
   auto packets = findPackets(d, header->size);
   if (!packets) return packets.err();
 
-  Objects objects;
-  objects.bytes.reserve(packets->size());
+  Objects objects(d);
   for (auto left = *packets; left.size() >= 2;) {
     const auto packet = left.first(std::min<size_t>(left.size(), header->packetSize));
     left = left.subspan(packet.size());
@@ -221,13 +224,13 @@ Result<AsfFile> parseASF(std::span<const uint8_t> d) {
   }
   objects.close();
 
-  AsfFile file{std::move(header->wf), {}, std::make_unique<Bytes>(std::move(objects.bytes))};
+  AsfFile file{std::move(header->wf), {}, std::make_unique<Bytes>(std::move(d))};
   const size_t align = size_t(file.wf.blockAlign);
   size_t start = 0;
   for (size_t end : objects.ends) {
     const size_t size = end - start;
     const size_t unit = align > 0 && size % align == 0 ? align : size;
-    for (; start < end; start += unit) file.units.push_back(Unit(*file.sound).subspan(start, unit));
+    for (; start < end; start += unit) file.units.push_back(Unit(*file.bytes).subspan(start, unit));
   }
   return file;
 }

@@ -19,11 +19,11 @@ inline constexpr uint8_t guidData[] = {0x36, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF,
 
 struct AsfFile {
   WaveFormat wf;
-  std::vector<Unit> units;  // in `sound`
-  std::unique_ptr<Bytes> sound;
+  std::vector<Unit> units;  // in `bytes`
+  std::unique_ptr<Bytes> bytes;
 };
 
 // Damage behind the header costs the units that it hits.
-Result<AsfFile> parseASF(std::span<const uint8_t> d);
+Result<AsfFile> parseASF(Bytes d);
 
 }  // namespace zoruduzo::wma

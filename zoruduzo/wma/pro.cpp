@@ -94,6 +94,7 @@ Result<std::shared_ptr<const ProSetup>> newProSetup(const WaveFormat& wf) {
   s.vec4T = {proVec4.bits, proVec4.codes};
   s.vec2T = {proVec2.bits, proVec2.codes};
   s.vec1T = {proVec1.bits, proVec1.codes};
+  for (size_t i = 0; i < s.powers.size(); i++) s.powers[i] = std::pow(10, double(i) / 20);
   return std::shared_ptr<const ProSetup>(std::move(setup));
 }
 
@@ -184,7 +185,10 @@ void ProDecoder::finish(std::vector<float>& pcm) {
 // A frame that is damaged anywhere leaves no trace.
 Err ProDecoder::frame(Reader& br, std::vector<float>& pcm) {
   const size_t start = br.position(), length = br.bits(s_->log2fs);
-  ProFrame frame(*s_);
+  // While only counting, what follows a gap is still right: the gap may be long, and delivered
+  // later than runIn() says.
+  const bool heard = !counting_ || ch_[0].tail.empty();
+  ProFrame frame(*s_, heard);
   if (Err err = frame.read(br)) {
     if (is(err, errProTransform) && ++transforms_ < kMostTransforms) return errDamaged;
     return err;
@@ -192,19 +196,17 @@ Err ProDecoder::frame(Reader& br, std::vector<float>& pcm) {
   if (br.truncated() || br.position() - start + 2 != length) return errDamaged;
 
   for (int c = 0; c < s_->nc; c++)
-    for (ProFrame::Sub sub : frame.subs(c)) synth(ch_[c], frame.lines(c, sub), time_ + sub.off);
+    for (ProFrame::Sub sub : frame.subs(c))
+      synth(ch_[c], frame.lines(c, sub), time_ + sub.off, heard);
   if (frame.endCount >= 0) end(frame);
   time_ += s_->N;
   drain(pcm);
   return {};
 }
 
-void ProDecoder::synth(Channel& ch, std::span<const float> lines, int64_t t) const {
+void ProDecoder::synth(Channel& ch, std::span<const float> lines, int64_t t, bool heard) const {
   const int M = int(lines.size()), before = int(ch.tail.size());
   const bool joined = before > 0 && t == ch.tailTime + before;
-  // While only counting, what follows a gap is still right: the gap may be long, and delivered
-  // later than runIn() says.
-  const bool heard = !counting_ || !joined;
   std::array<float, ProSetup::kLongest> block;
   const std::span now = std::span(block).first(size_t(M));
   if (heard) s_->sizes[s_->sizeOf(M)].mdct->dct4(lines, now);
@@ -266,11 +268,9 @@ void ProDecoder::drain(std::vector<float>& pcm) {
   skip_ -= first;
   const size_t start = pcm.size(), nc = ch_.size();
   pcm.resize(start + size_t(n - first) * nc);
-  for (size_t c = 0; c < nc; c++) {
-    std::vector<float>& out = ch_[c].out;
-    for (int64_t i = first; i < n; i++) pcm[start + size_t(i - first) * nc + c] = out[i];
-    out.erase(out.begin(), out.begin() + n);
-  }
+  const float* const from[] = {ch_[0].out.data() + first, ch_[nc - 1].out.data() + first};
+  if (!counting_) fft::interleave(std::span(from).first(nc), size_t(n - first), &pcm[start]);
+  for (Channel& ch : ch_) ch.out.erase(ch.out.begin(), ch.out.begin() + n);
 }
 
 }  // namespace zoruduzo::wma

@@ -38,6 +38,7 @@ struct ProSetup {
     int bands() const { return int(bandOffs.size()) - 1; }
   };
   std::array<Size, kSizes> sizes;  // subframes of sizes[j] have N >> j samples
+  std::array<double, 256> powers;  // 10^(i/20)
   int sizeOf(int M) const { return std::countr_zero(unsigned(N / M)); }
 
   codes::HighBitCodes scaleT, scaleRLT, vec4T, vec2T, vec1T;
@@ -55,7 +56,8 @@ class ProFrame {
     int off, len;  // samples
   };
 
-  explicit ProFrame(const ProSetup& setup) : s_(setup) {}
+  // Without `lines` it only finds out whether the frame is good.
+  ProFrame(const ProSetup& setup, bool lines) : s_(setup), lines_(lines) {}
 
   // Reads all but the length that a frame begins with.
   Err read(Reader& br);
@@ -107,7 +109,7 @@ class ProFrame {
   bool scaleFactors(Reader& br, Channel& ch, int size) const;
   bool refine(Reader& br, Scales& sf, int bands) const;
   bool coefficients(Reader& br, const Channel& ch, std::span<float> lines) const;
-  bool vectors(Reader& br, const Channel& ch, std::span<float> lines, size_t& pos) const;
+  bool vectors(Reader& reader, const Channel& ch, std::span<float> lines, size_t& pos) const;
   bool pairs(Reader& br, std::array<uint32_t, 4>& v) const;
   bool scale(const Channel& ch, int size, std::span<float> lines) const;
   void inverseTransform(const Group& group, uint32_t bands);
@@ -117,6 +119,7 @@ class ProFrame {
   }
 
   const ProSetup& s_;
+  const bool lines_;
   std::array<Channel, 2> ch_;
 };
 
@@ -154,7 +157,7 @@ class ProDecoder : public UnitDecoder {
   size_t framesIn(Reader br) const;
   Err carried(Unit u, Reader& br, size_t bits, std::vector<float>& pcm);
   Err frame(Reader& br, std::vector<float>& pcm);
-  void synth(Channel& ch, std::span<const float> lines, int64_t t) const;
+  void synth(Channel& ch, std::span<const float> lines, int64_t t, bool heard) const;
   static std::span<float> grow(Channel& ch, int64_t tau, int64_t n);
   static void emitFrom(Channel& ch, int64_t end);
   void end(const ProFrame& frame);

@@ -26,24 +26,40 @@ typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
 Floats& at(float* p) { return *reinterpret_cast<Floats*>(p); }
 const Floats& at(const float* p) { return *reinterpret_cast<const Floats*>(p); }
 
-// Four magnitudes with the zeros among them.
+// Four magnitudes, and which of them are not 0: a bit each, the first one highest.
 struct Four {
-  std::array<float, 4> levels{};
-  uint8_t which = 0;   // are not 0: a bit each, the first one highest
-  uint8_t first = 0;   // zeros before the first of these; 4: there is none
-  uint8_t inside = 0;  // the most zeros in a row behind it
-  uint8_t last = 0;    // zeros at the end
+  std::array<float, 4> levels;
+  uint32_t which = 0;
 
   explicit Four(const std::array<uint32_t, 4>& v) {
     for (int i = 0; i < 4; i++) {
       levels[i] = float(v[i]);
-      which = uint8_t(which << 1 | (v[i] > 0));
-      last = v[i] > 0 ? 0 : uint8_t(last + 1);
-      if (which == 0) first++;
-      if (which > 0) inside = std::max(inside, last);
+      which = which << 1 | (v[i] > 0);
     }
   }
 };
+
+// By that: how many there are, and the zeros among them.
+struct Shape {
+  uint8_t count = 0;
+  uint8_t first = 0;   // zeros before the first of the others
+  uint8_t inside = 0;  // the most in a row behind it
+  uint8_t last = 0;    // at the end
+};
+constexpr auto kShapes = [] {
+  std::array<Shape, 16> shapes;
+  for (int which = 0; which < 16; which++) {
+    Shape& s = shapes[which];
+    for (int i = 3; i >= 0; i--) {
+      const bool zero = !(which >> i & 1);
+      s.count += !zero;
+      s.last = zero ? uint8_t(s.last + 1) : 0;
+      if (s.count == 0) s.first++;
+      if (s.count > 0) s.inside = std::max(s.inside, s.last);
+    }
+  }
+  return shapes;
+}();
 
 // By which of four levels are not 0 and the bits of their signs.
 constexpr auto kSigns = [] {
@@ -67,12 +83,12 @@ float withSign(base::HighBitReader& br, uint32_t level) {
   return br.bit() ? float(level) : -float(level);
 }
 
-// Reads the signs of four levels. Gives whether more than `most` zeros follow each other.
-bool place(base::HighBitReader& br, const Four& four, float* lines, int& zeros, int most) {
-  const uint32_t signs = br.bits(unsigned(std::popcount(four.which)));
+// Gives whether more than `most` zeros follow each other.
+bool place(const Four& four, uint32_t signs, float* lines, int& zeros, int most) {
   at(lines) = at(four.levels.data()) * at(kSigns[four.which][signs].data());
-  const bool over = zeros + four.first > most || four.inside > most;
-  zeros = four.which ? four.last : zeros + 4;
+  const Shape& shape = kShapes[four.which];
+  const bool over = (zeros + shape.first > most) | (shape.inside > most);
+  zeros = shape.last + (four.which ? 0 : zeros);
   return over;
 }
 
@@ -208,10 +224,10 @@ Err ProFrame::subframe(Reader& br) {
 
   for (int c : group.all()) {
     const std::span lines = linesOf(c, group);
-    std::fill(lines.begin(), lines.end(), 0.f);
+    if (lines_) std::ranges::fill(lines, 0.f);
     if (ch_[c].transmit && !coefficients(br, ch_[c], lines)) return errDamaged;
   }
-  if (pair) inverseTransform(group, transformed);
+  if (pair && lines_) inverseTransform(group, transformed);
   for (int c : group.all()) {
     if (any && !scale(ch_[c], group.size, linesOf(c, group))) return errDamaged;
     ch_[c].decoded += group.M;
@@ -316,10 +332,11 @@ bool ProFrame::scale(const Channel& ch, int size, std::span<float> lines) const 
   // Samples are upside down.
   const double unit = -2 / (double(lines.size()) * std::ldexp(1, s_.bits - 1));
   for (size_t band = 0; band + 1 < edges.size(); band++) {
-    const double dB = ch.quant - double(ch.maxSF - ch.curSF[band]) * ch.sfStep;
-    const auto factor = float(std::pow(10, dB / 20) * unit);
+    const int dB = ch.quant - (ch.maxSF - ch.curSF[band]) * ch.sfStep;
+    const bool usual = dB >= 0 && dB < std::ssize(s_.powers);
+    const auto factor = float((usual ? s_.powers[dB] : std::pow(10, dB / 20.)) * unit);
     if (!(std::abs(factor) <= kLoudest)) return false;
-    for (int i = edges[band]; i < edges[band + 1]; i += 4) at(&lines[i]) *= factor;
+    for (int i = edges[band]; lines_ && i < edges[band + 1]; i += 4) at(&lines[i]) *= factor;
   }
   return true;
 }
@@ -359,7 +376,8 @@ bool ProFrame::coefficients(Reader& reader, const Channel& ch, std::span<float> 
   return true;
 }
 
-bool ProFrame::vectors(Reader& br, const Channel& ch, std::span<float> lines, size_t& pos) const {
+bool ProFrame::vectors(Reader& reader, const Channel& ch, std::span<float> lines,
+                       size_t& pos) const {
   static const std::vector<Four> fours = [] {
     std::vector<Four> fours;
     for (uint32_t v : proToVec4)
@@ -367,21 +385,26 @@ bool ProFrame::vectors(Reader& br, const Channel& ch, std::span<float> lines, si
     return fours;
   }();
   const int mostZeros = int(lines.size() >> 8);
+  const size_t end = std::min(size_t(ch.numVec), lines.size());
+  Reader br = reader;
   int zeros = 0;
   bool over = false;
-  for (; (ch.numVecSent || !over) && pos + 3 < size_t(ch.numVec); pos += 4) {
+  for (; (ch.numVecSent || !over) && pos < end; pos += 4) {
     const int symbol = s_.vec4T.read(br);
     if (symbol < 0) return false;
-    if (symbol == kPairs) {
-      std::array<uint32_t, 4> v;
-      if (!pairs(br, v)) return false;
-      if (pos < lines.size()) over |= place(br, Four(v), &lines[pos], zeros, mostZeros);
-    } else if (pos < lines.size()) {
-      over |= place(br, fours[size_t(symbol)], &lines[pos], zeros, mostZeros);
-    }
+    std::array<uint32_t, 4> v;
+    if (symbol == kPairs && !pairs(br, v)) return false;
+    const Four four = symbol == kPairs ? Four(v) : fours[size_t(symbol)];
+    over |= place(four, br.bits(kShapes[four.which].count), &lines[pos], zeros, mostZeros);
     if (br.truncated()) return false;
   }
-  return true;
+  for (; pos < size_t(ch.numVec) && pos >= lines.size(); pos += 4) {  // none of these has signs
+    const int symbol = s_.vec4T.read(br);
+    std::array<uint32_t, 4> v;
+    if (symbol < 0 || (symbol == kPairs && !pairs(br, v))) return false;
+  }
+  reader = br;
+  return !br.truncated();
 }
 
 // Two pairs of magnitudes.

@@ -157,9 +157,8 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> r) {
     if (is(bytes.err(), errTooBig)) return bytes.err();
     return wrap("reading the WMA file", bytes.err());
   }
-  auto file = parseASF(*bytes);
+  auto file = parseASF(std::move(*bytes));
   if (!file) return file.err();
-  *bytes = {};
   auto dec = newUnitDecoder(file->wf);
   if (!dec) return dec.err();
   auto stream = std::make_unique<WmaStream>(std::move(*file), std::move(*dec));

@@ -29,7 +29,7 @@ class Codes {
   static Codes single(uint32_t symbol);
 
   // The next symbol; -1 where the bits are no code, and at the end of the data.
-  int32_t read(base::BitReader<HighFirst>& r) const {
+  [[gnu::always_inline]] int32_t read(base::BitReader<HighFirst>& r) const {
     uint32_t slot = table_[r.peek(width_)];
     unsigned width = width_;
     while (slot & kTable) {

@@ -428,6 +428,18 @@ void join(std::span<const T> before, std::span<const T> after, std::span<const T
   }
 }
 
+void interleave(std::span<const float* const> channels, size_t n, float* out) {
+  const size_t count = channels.size();
+  size_t i = 0;
+  for (; count == 2 && i + 4 <= n; i += 4) {
+    const auto left = load<Floats>(channels[0] + i), right = load<Floats>(channels[1] + i);
+    store(out + 2 * i, low(left, right));
+    store(out + 2 * i + 4, high(left, right));
+  }
+  for (size_t c = 0; c < count; c++)
+    for (size_t k = i; k < n; k++) out[k * count + c] = channels[c][k];
+}
+
 template class Fft<float>;
 template class Fft<double>;
 template class Mdct<float>;

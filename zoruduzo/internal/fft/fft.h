@@ -86,4 +86,7 @@ template <typename T>
 void join(std::span<const T> before, std::span<const T> after, std::span<const T> window,
           std::span<T> out);
 
+// The channels side by side, as frames: out[i * channels + c] = channel c's value i, n of each.
+void interleave(std::span<const float* const> channels, size_t n, float* out);
+
 }  // namespace zoruduzo::fft

@@ -119,5 +119,15 @@ TYPED_TEST(Transforms, JoinedBlocksGiveTheSound) {
   }
 }
 
+TEST(Interleave, PutsChannelsSideBySide) {
+  const std::vector<float> a = {1, 2, 3, 4, 5, 6}, b = {11, 12, 13, 14, 15, 16}, c(6, 9);
+  const float* const all[] = {a.data(), b.data(), c.data()};
+  std::vector<float> out(12);
+  interleave(std::span(all).first(2), 6, out.data());
+  EXPECT_EQ(out, (std::vector<float>{1, 11, 2, 12, 3, 13, 4, 14, 5, 15, 6, 16}));
+  interleave(all, 4, out.data());
+  EXPECT_EQ(out, (std::vector<float>{1, 11, 9, 2, 12, 9, 3, 13, 9, 4, 14, 9}));
+}
+
 }  // namespace
 }  // namespace zoruduzo::fft
