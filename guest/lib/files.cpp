@@ -48,22 +48,24 @@ static uint32_t permissions(const fcall::Dir& source) {
   return mode == 0777 || mode == 0555 ? mode & 0666 : mode;
 }
 
+// A named pipe of the host looks like an empty file, and perhaps nobody ever writes to it.
+static int readsoon(int fd, std::span<char> room) {
+  notify([](Ureg*, const char* note) {
+    return std::string_view(note) == "alarm" ? NCONT : NDFLT;
+  });
+  alarm(2000);
+  int n = read(fd, room.data(), int(room.size()));
+  alarm(0);
+  return n;
+}
+
 static bool copyfile(const std::string& from, const std::string& to, const fcall::Dir& source,
                      const std::optional<fcall::Dir>& target, bool waits) {
   int in = open(from.c_str(), OREAD);
   if (in < 0) return told(errstr(from));
-  // A named pipe of the host looks like an empty file, and perhaps nobody ever writes to it.
-  const bool limited = !waits && source.Length == 0;
-  auto goon = [](Ureg*, const char* note) {
-    return std::string_view(note) == "alarm" ? NCONT : NDFLT;
-  };
-  if (limited) notify(goon);
   char buf[8192];
   auto next = [&] {
-    if (limited) alarm(2000);
-    int n = read(in, buf, sizeof buf);
-    if (limited) alarm(0);
-    return n;
+    return waits || source.Length ? read(in, buf, sizeof buf) : readsoon(in, buf);
   };
   // A hard link has a qid of its own, but the length and time of its file. What looks
   // like one is not emptied first: at worst the file gets its own bytes again.
@@ -172,13 +174,13 @@ int toeach(const Args& args, bool (*f)(const std::string& from, const std::strin
       well &= f(from, to);
       continue;
     }
-    name = within(to, name);
     // Of files with one name, from several folders, only the last would be left.
-    auto other = std::ranges::find(ways, name, &Way::to);
+    std::string goal = within(to, name);
+    auto other = std::ranges::find(ways, goal, &Way::to);
     well &= other == ways.end()
-                ? f(from, name)
-                : told(text(other->from, " and ", from, " would both be ", name));
-    ways.push_back({from, name});
+                ? f(from, goal)
+                : told(text(other->from, " and ", from, " would both be ", goal));
+    ways.push_back({from, goal});
   }
   return !well;
 }
