@@ -3,6 +3,9 @@
 # Makes the object library `name` from one folder. Objects of an object library
 # reach only those who name it, so each folder also records everything that it
 # uses, directly or through others, and a program that uses a folder gets it all.
+#
+# All share a precompiled header. The sanitizers' builds do without, and so notice an
+# #include that is missing.
 function(folder name)
   cmake_parse_arguments(ARG "" "" "SOURCES;USES;TESTS" ${ARGN})
   add_library(${name} OBJECT ${ARG_SOURCES})
