@@ -148,12 +148,40 @@ using opus::addSat32, opus::smulwb, opus::subSat32;
   return v > high ? Ints{} + high : v;
 }
 
-// The lane with the least value, of equals the first one, without a branch that nobody can guess.
-[[gnu::always_inline]] inline int leastOf(Ints v) {
-  auto key = [v](int lane) { return int64_t(v[lane]) * nStates + lane; };
-  auto less = [](int64_t a, int64_t b) { return a < b ? a : b; };
-  return int(less(less(key(0), key(1)), less(key(2), key(3))) & (nStates - 1));
+// The two levels next to r, and what they cost in noise and bits: the cheaper one first.
+struct Levels {
+  Ints q, rd, other, rdOther;
+};
+
+[[gnu::always_inline]] inline Levels levels(Ints r, int32_t offset, int32_t lambda) {
+  // Where bits are dear, small values fall to 0.
+  const int32_t dead = lambda > 2048 ? lambda / 2 - 512 : 0;
+  const Ints above = r - offset;
+  const Ints units = above > dead    ? (above - dead) >> 10
+                     : above < -dead ? (above + dead) >> 10
+                                     : above >> 31;
+  auto level = [&](Ints n) { return n * 1024 + offset + ((n < 0) & 80) - ((n > 0) & 80); };
+  auto cost = [&](Ints q) { return ((q < 0 ? -q : q) * lambda + (r - q) * (r - q)) >> 10; };
+  const Ints low = level(units), high = level(units + 1);
+  const Ints costLow = cost(low), costHigh = cost(high), lower = costLow < costHigh;
+  return {lower ? low : high, lower ? costLow : costHigh, lower ? high : low,
+          lower ? costHigh : costLow};
 }
+
+// The least value of v and its lane, of equals the first one, without a branch that nobody can
+// guess.
+struct Least {
+  int32_t value;
+  int lane;
+
+  [[gnu::always_inline]] explicit Least(Ints v) {
+    auto both = [v](int lane) { return int64_t(v[lane]) * 4 + lane; };
+    auto less = [](int64_t a, int64_t b) { return a < b ? a : b; };
+    const int64_t least = less(less(both(0), both(1)), less(both(2), both(3)));
+    value = int32_t(least >> 2);
+    lane = int(least & 3);
+  }
+};
 
 class Frame {
  public:
@@ -229,7 +257,7 @@ int Frame::run(const int16_t* x16) {
       lag = c_.pitchL[k];
       if (k == 0 || (k == 2 && interpolated)) {
         if (k == 2) {
-          const int winner = leastOf(rdQ10_);
+          const int winner = Least(rdQ10_).lane;
           for (int s = 0; s < nStates; s++)
             if (s != winner) rdQ10_[s] = add32(rdQ10_[s], penalty);
           settle(winner, c_.gainsQ16[1] >> 6);
@@ -244,7 +272,7 @@ int Frame::run(const int16_t* x16) {
       c_.predOrder == 16 ? quantise<16, false>(k, aQ12, lag) : quantise<10, false>(k, aQ12, lag);
   }
 
-  const int winner = leastOf(rdQ10_);
+  const int winner = Least(rdQ10_).lane;
   settle(winner, c_.gainsQ16[c_.nbSubfr - 1] >> 6);
   for (int i = 0; i < 16; i++) q_.sLPCQ14[i] = int32_t(f_.sLPCQ14[i][winner]);
   for (int i = 0; i < shapeOrder; i++) q_.sAR2Q14[i] = int32_t(f_.sAR2Q14[i][winner]);
@@ -306,7 +334,6 @@ template <int order, bool wide>
   const int32_t harmOuter = c_.harmShapeQ14[k] >> 2, harmCentre = c_.harmShapeQ14[k] >> 1;
   const int32_t gainQ10 = c_.gainsQ16[k] >> 6, tilt = c_.tiltQ14[k], lfShp = c_.lfShpQ14[k];
   const int32_t offset = silkQuantOffsetsQ10[c_.signalType >> 1][c_.quantOffset];
-  const int32_t lambda = c_.lambdaQ10, dead = lambda > 2048 ? lambda / 2 - 512 : 0;
 
   for (int i = 0; i < c_.subfrLen; i++, pos_++) {
     const int now = c_.ltpMemLen + pos_;
@@ -338,36 +365,29 @@ template <int order, bool wide>
     Ints r = xQ10_[i] - (((u >> 3) + 1) >> 1);
     r = clamp((r ^ flip) - flip, -31 << 10, 30 << 10);
 
-    // The two levels next to that, and what they cost in noise and bits. Where bits are dear, small
-    // values fall to 0.
-    const Ints above = r - offset;
-    const Ints units = above > dead    ? (above - dead) >> 10
-                       : above < -dead ? (above + dead) >> 10
-                                       : above >> 31;
-    auto level = [&](Ints n) { return n * 1024 + offset + ((n < 0) & 80) - ((n > 0) & 80); };
-    auto cost = [&](Ints q) {
-      return rdQ10_ + (((q < 0 ? -q : q) * lambda + (r - q) * (r - q)) >> 10);
-    };
-    const Ints low = level(units), high = level(units + 1);
-    const Ints costLow = cost(low), costHigh = cost(high), lower = costLow < costHigh;
-    Ints q = lower ? low : high, other = lower ? high : low;
-    Ints rd = lower ? costLow : costHigh, rdOther = lower ? costHigh : costLow;
+    auto [q, rd, other, rdOther] = levels(r, offset, c_.lambdaQ10);
+    rd += rdQ10_;
+    rdOther += rdQ10_;
 
     at_ = at_ > 0 ? at_ - 1 : ringSize - 1;
     const int behind = at_ + delay_, last = behind < ringSize ? behind : behind - ringSize;
-    const int winner = leastOf(rd);
-    const int lane = attempts_[winner].lanes[last];
-    const Ints lanes{attempts_[0].lanes[last], attempts_[1].lanes[last], attempts_[2].lanes[last],
-                     attempts_[3].lanes[last]};
-    const Ints out = (lanes != lane) & penalty;
-    rd += out;
-    rdOther += out;
+
+    // Attempts that had settled differently than the cheapest one are out. It is rare that any had.
+    auto settled = [&](int s) { return attempts_[s].lanes[last]; };
+    int lane = settled(0);
+    if (lane != settled(1) || lane != settled(2) || lane != settled(3)) {
+      lane = settled(Least(rd).lane);
+      const Ints out = (Ints{settled(0), settled(1), settled(2), settled(3)} != lane) & penalty;
+      rd += out;
+      rdOther += out;
+    }
 
     // The worst attempt may go on from another one's second choice.
-    const int worst = leastOf(~rd), second = leastOf(rdOther);
-    if (rdOther[second] < rd[worst]) {
-      const Ints each{0, 1, 2, 3}, changed = each == worst, from = changed ? second : each;
-      attempts_[worst] = attempts_[second];
+    const Least worst(~rd), second(rdOther);
+    if (second.value < ~worst.value) {
+      const Ints each{0, 1, 2, 3}, changed = each == worst.lane;
+      const Ints from = changed ? second.lane : each;
+      attempts_[worst.lane] = attempts_[second.lane];
       if constexpr (wide)
         f_.takeWide(from, i);
       else
