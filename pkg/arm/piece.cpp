@@ -195,17 +195,40 @@ uint32_t Piece::length(size_t i) const {
 
 // A run: not begun if it is too long for the budget, or in a loop if someone waits.
 void Piece::begin(size_t i, Head* head) {
-  gslot* s = items_[i].s;
   if (head) head->code = a_.p;
-  left_ = length(i);
-  a_.alu64(SUB, {Budget}, left_);
-  refuse(a_.jump(BE), *s);
-  if (head && head->loop) {
-    a_.cmpByte(field(&cpu_.Pending), 0);
-    refuse(a_.jump(NE), *s);
-  }
   live_ = Nothing;
   owed_ = 0;
+  spend(i, head && head->loop);
+}
+
+void Piece::spend(size_t i, bool loop) {
+  first_ = i;
+  left_ = length(i);
+  uint32_t pc = items_[i].s->pc;
+  a_.alu64(SUB, {Budget}, left_);
+  refusals_.push_back({a_.jump(BE), pc, left_, live_, owed_});
+  if (!loop) return;
+  a_.cmpByte(field(&cpu_.Pending), 0);
+  refusals_.push_back({a_.jump(NE), pc, left_, live_, owed_});
+}
+
+// Closes a loop that is one run. The flags that its end sets stay in the host while it goes
+// round: all rounds but the first have code of their own, which finds them there.
+void Piece::repeat(size_t at) {
+  const gslot& s = *items_[at].s;
+  const Live live = live_;
+  const uint8_t owed = owed_;
+  bool always = s.gidx < Bcond;
+  uint8_t* out = always ? nullptr : a_.jump(Cc(condition(s.gidx - Bcond) ^ 1));
+  const uint8_t* round = a_.p;
+  a_.saveFlags();
+  spend(first_, true);
+  a_.restoreFlags();
+  for (size_t i = first_; i < at; i++, left_--) op(i);
+  Assembler::land(always ? a_.jump() : a_.jump(condition(s.gidx - Bcond)), round);
+  if (always) return;
+  a_.land(out);
+  storeFlags(live, owed);
 }
 
 void Piece::emit() {
@@ -271,12 +294,19 @@ uint8_t Piece::wanted(size_t i, bool* owed) const {
   if (first.cond() == 14 && first.kind <= Shifting)
     live = flagUse(*first.s, *first.d, first.kind == Shifting).live;
   *owed = false;
+  bool again = false;
   for (uint32_t left = left_ - 1; open; left--) {
     const Item& next = items_[++i];
     if (left == 0) return wanted | open;
+    bool told = live && (next.cond() >= 14 || tells(live, next.cond()));
+    if (next.kind == Branch && closes(*next.s) && told && !again) {
+      again = *owed = true;
+      i = first_ - 1;
+      left = length(first_) + 1;
+      continue;
+    }
     bool leaves = next.kind == Branch ? !next.ends() && !next.loops() : next.kind == LoadStore;
-    if (live && (leaves || next.kind == Compute) && keepsFlags(next) &&
-        (next.cond() >= 14 || tells(live, next.cond()))) {
+    if (told && (leaves || next.kind == Compute) && keepsFlags(next)) {
       *owed |= leaves;
       continue;
     }
@@ -312,7 +342,7 @@ void Piece::spreadFlags() {
 
 void Piece::op(size_t at) {
   const Item &i = items_[at], *next = left_ > 1 ? &items_[at + 1] : nullptr;
-  if (i.kind == Branch) return branch(*i.s);
+  if (i.kind == Branch) return branch(at);
   bool pure = keepsFlags(i);
   if (i.cond() < 14 && !skip_) skip_ = a_.jump(Cc(condition(i.cond()) ^ 1));
   before_ = live_;
@@ -331,7 +361,9 @@ void Piece::op(size_t at) {
   if (!pure) live_ = Nothing;
 }
 
-void Piece::branch(const gslot& s) {
+void Piece::branch(size_t at) {
+  const gslot& s = *items_[at].s;
+  if (live_ && owed_ && closes(s)) return repeat(at);
   if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
   uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
   exits_.push_back({from, s.to->pc, s.to->pc <= s.pc, left_ - 1, live_, owed_});
@@ -379,6 +411,10 @@ void Piece::exchange(const Item& i) {
 void Piece::finish() {
   for (Refusal& r : refusals_) {
     a_.land(r.from);
+    if (r.owed) {
+      a_.restoreFlags();
+      storeFlags(r.live, r.owed);
+    }
     a_.alu64(ADD, {Budget}, r.back);
     a_.mov({rax}, r.pc);
     jumpTo(routines_.single);

@@ -92,6 +92,8 @@ class Piece {
     uint8_t* from;
     uint32_t pc;
     uint32_t back;  // instructions to give back to the budget
+    Live live = Nothing;
+    uint8_t owed = 0;  // flags that ax has
   };
 
   Head& head(gslot* s);
@@ -99,6 +101,11 @@ class Piece {
   void follow(const Item& i, gslot* to);
   uint32_t length(size_t i) const;
   void begin(size_t i, Head* head);
+  void spend(size_t i, bool loop);
+  bool closes(const gslot& branch) const {  // the loop that the current run is
+    return branch.to == items_[first_].s && branch.gidx != BL;
+  }
+  void repeat(size_t at);
 
   void op(size_t at);
   uint8_t wanted(size_t i, bool* owed) const;
@@ -117,7 +124,7 @@ class Piece {
   void pair(const Item& i);
   void exchange(const Item& i);
   void handle(const Item& i);
-  void branch(const gslot& s);
+  void branch(size_t at);
 
   void floating(const Item& i);
   void floatMemory(const Item& i);
@@ -171,7 +178,8 @@ class Piece {
   uint8_t wanted_ = AllFlags;  // those that someone may read before they are set again
   uint8_t owed_ = 0;           // those that who leaves has to store, as long as they live
   uint8_t* skip_ = nullptr;    // jumps over instructions whose common condition fails
-  uint32_t left_ = 0;  // instructions that the current run has yet to do
+  size_t first_ = 0;   // item of the current run,
+  uint32_t left_ = 0;  // and instructions that it has yet to do
 };
 
 }  // namespace arm

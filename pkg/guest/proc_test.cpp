@@ -38,6 +38,7 @@ TEST_F(GuestTest, AProgramThatHasNoMemorySaysSo) {
   EXPECT_EQ(p.status.get(), "no memory");
 }
 
+#ifndef __SANITIZE_THREAD__  // it notes each read in memory of its own
 TEST_F(GuestTest, MemoryThatIsOnlyReadTakesNone) {
   auto megabytes = [] {
     rusage used;
@@ -48,6 +49,7 @@ TEST_F(GuestTest, MemoryThatIsOnlyReadTakesNone) {
   EXPECT_EQ(play("empties"), "");
   EXPECT_LT(megabytes(), before + 100);
 }
+#endif
 
 TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {
   std::string_view trap = "sys: trap: fault write addr=0x20 pc=0x";
