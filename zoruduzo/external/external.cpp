@@ -228,20 +228,23 @@ Opened openSox(std::shared_ptr<ByteSource> source, std::string_view type) {
       {});
 }
 
+bool there(const char* program) { return !base::findprogram(program).empty(); }
+
+}  // namespace
+
+bool Available() { return there("ffmpeg") && there("ffprobe"); }
+
 Opened Decode(std::shared_ptr<ByteSource> source) {
   std::array<uint8_t, 512> buf;
   const std::string_view head = base::textof(std::span(buf).first(ReadFull(*source, buf).n));
   const std::string_view name = Name(head);
-  auto there = [](const char* program) { return !base::findprogram(program).empty(); };
 
   Opened opened = ErrNoTool(name);
-  if (there("ffmpeg") && there("ffprobe")) opened = openFFmpeg(source, name);
+  if (Available()) opened = openFFmpeg(source, name);
   const std::string_view type = soxType(name);
   if (!opened && !type.empty() && there("sox")) opened = openSox(source, type);
   return opened;
 }
-
-}  // namespace
 
 Err ErrNoTool(std::string_view format) {
   return errorf("zoruduzo has no codec for {}: install ffmpeg (or sox) to play it",

@@ -13,8 +13,8 @@ namespace {
 
 using namespace testdata;
 
-// Ours gives what theirs does, in relation to the level of each 20 ms. Of a few samples, libopus 1.5
-// makes up to two steps of 16 bits more or less than 1.3, which ours equals.
+// Ours gives what theirs does, in relation to the level of each 20 ms. Of a few samples,
+// libopus 1.5 makes up to two steps of 16 bits more or less than 1.3, which ours equals.
 void compare(const Bytes& file, double tolerance, const std::string& what) {
   auto stream = testdata::Open("opus", file);
   ASSERT_TRUE(stream) << what;
@@ -200,6 +200,53 @@ TEST(OpusPeer, ReadsWhatOursWritesWithNoMoreNoiseThanItsOwn) {
       }
     }
   }
+}
+
+// Both as a file of its own and as a track in another container.
+TEST(OpusPeer, FFmpegPlaysMoreThanTwoChannels) {
+  if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
+  init();
+  const std::string out = testing::TempDir() + fmt::format("surround{}.opus", getpid());
+  auto program =
+      base::Process::start({"ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i",
+                            "aevalsrc='sin(900*t)|sin(800*t)|0|sin(90*t)|0.1|sin(700*t)':d=0.5",
+                            "-ac", "6", "-c:a", "libopus", out},
+                           ".", 2);
+  ASSERT_TRUE(program && *(*program)->wait() == 0);
+  const Bytes file = *ReadRest(**FileSource::Open(out), 1 << 20, Err("too big"));
+  unlink(out.c_str());
+  const std::vector<float> want = FFmpegReads(".opus", file);
+  ASSERT_GT(want.size(), 6 * 20'000u);
+
+  auto links = opus::Open(file);
+  ASSERT_TRUE(links && links->size() == 1);
+  base::ByteWriter head;
+  head.text("OpusHead").le<uint8_t>(1).le<uint8_t>(6).le<uint16_t>(links->front().Head.PreSkip);
+  head.le<uint32_t>(48000).le<uint16_t>(0).le<uint8_t>(1).le<uint8_t>(4).le<uint8_t>(2);
+  head.add(links->front().Head.ChannelMap);
+  std::vector<Bytes> packets;
+  for (size_t i = 0; i < links->front().Packets.size(); i++) {
+    const auto data = links->front().Packets[i].Data;
+    packets.emplace_back(data.begin(), data.end());
+  }
+  format::Result<std::unique_ptr<Stream>> streams[] = {testdata::Open("opus", file),
+                                                       FromPackets(head.bytes, packets, 0)};
+  for (auto& stream : streams) {
+    ASSERT_TRUE(stream) << stream.err().text();
+    const Samples all = ReadAll(**stream, 1 << 24);
+    EXPECT_EQ(all.err.text(), "");
+    EXPECT_EQ(all.info.Channels, 6);
+    ASSERT_GE(all.samples.size(), want.size());
+    EXPECT_TRUE(std::equal(want.begin(), want.end(), all.samples.begin()));
+  }
+
+  // Without it one learns what is missing.
+  const std::string path = getenv("PATH");
+  setenv("PATH", "", 1);
+  EXPECT_EQ(testdata::Open("opus", file).err().text(),
+            "the Opus file uses channel mapping family 1 (more than two channels): zoruduzo plays "
+            "mono and stereo Opus, so install ffmpeg to play this file");
+  setenv("PATH", path.c_str(), 1);
 }
 
 }  // namespace

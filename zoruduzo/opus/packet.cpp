@@ -137,4 +137,12 @@ base::Result<Packet> ParsePacket(std::span<const uint8_t> b) {
   return p;
 }
 
+int PromisedSamples(std::span<const uint8_t> b) {
+  if (b.empty()) return 0;
+  Packet p;
+  describe(p, b[0]);
+  const int code = b[0] & 3, many = b.size() > 1 ? b[1] & 63 : 0;
+  return p.FrameSize * (code == 0 ? 1 : code == 3 ? many : 2);
+}
+
 }  // namespace zoruduzo::opus

@@ -32,4 +32,8 @@ struct Packet {
 // Frames of 1275 bytes and 120 ms in all at most; else errPacket with the reason.
 base::Result<Packet> ParsePacket(std::span<const uint8_t> bytes);
 
+// The samples at 48 kHz that a packet's beginning promises. That is also where a packet of several
+// streams, which ParsePacket doesn't know, tells its length.
+int PromisedSamples(std::span<const uint8_t> bytes);
+
 }  // namespace zoruduzo::opus

@@ -19,6 +19,7 @@ std::string sizes(const Bytes& bytes) {
     EXPECT_TRUE(is(p.err(), errPacket));
     return p.err().text().substr(errPacket.text.size() + 2);
   }
+  EXPECT_EQ(PromisedSamples(bytes), p->Samples());
   std::string text;
   for (auto frame : p->Frames) text += fmt::format("{} ", frame.size());
   return text + fmt::format("+{}", p->Padding);

@@ -10,7 +10,7 @@
 #include <cmath>
 
 #include "base/bytes.h"
-
+#include "zoruduzo/external/external.h"
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/opus/opus.h"
 
@@ -23,6 +23,14 @@ namespace {
 constexpr int64_t kPreRoll = 3840;
 constexpr size_t kMostSamples = 5760;  // of a packet
 
+// Sound in more than two channels is for ffmpeg.
+base::Err errNoFFmpeg(const Head& head) {
+  return base::errorf(
+      "the Opus file uses channel mapping family {} (more than two channels): zoruduzo plays "
+      "mono and stereo Opus, so install ffmpeg to play this file",
+      head.Family);
+}
+
 }  // namespace
 
 format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::ByteSource> source) {
@@ -32,7 +40,11 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
   if (!file) return file.err();
   auto links = Open(std::move(*file));
   if (!links) return links.err();
-  return Reader::New(std::move(*links));
+  if (links->front().Head.Family == 0) return Reader::New(std::move(*links));
+  if (!external::Available()) return errNoFFmpeg(links->front().Head);
+  links->clear();
+  if (auto [position, err] = source->Seek(0, format::Whence::start); err) return err;
+  return external::Decode(std::move(source));
 }
 
 format::Result<std::unique_ptr<format::Stream>> FromPackets(
@@ -40,6 +52,10 @@ format::Result<std::unique_ptr<format::Stream>> FromPackets(
   if (head.size() < 19 || !base::textof(head).starts_with("OpusHead"))
     return Err("the Opus track has no OpusHead in its codec private data: the file is damaged");
   if (packets.empty()) return Err("the Opus track has no packets");
+  const auto parsed = ReadHead(head);
+  if (!parsed) return parsed.err();
+  const bool surround = parsed->Family != 0;
+  if (surround && !external::Available()) return errNoFFmpeg(*parsed);
 
   // In pages, like those of a file.
   ogg::PageWriter pages(1);
@@ -47,12 +63,14 @@ format::Result<std::unique_ptr<format::Stream>> FromPackets(
   pages.Add(base::ByteWriter().text("OpusTags").le<uint64_t>(0).bytes, 0, true, false);
   int64_t end = 0;
   for (size_t i = 0; i < packets.size(); i++) {
-    const auto packet = ParsePacket(packets[i]);
-    if (!packet) return base::wrap(fmt::format("packet {} of the Opus track", i), packet.err());
-    end += packet->Samples();
+    if (!surround)
+      if (const auto packet = ParsePacket(packets[i]); !packet)
+        return base::wrap(fmt::format("packet {} of the Opus track", i), packet.err());
+    end += PromisedSamples(packets[i]);
     const bool last = i + 1 == packets.size();
     pages.Add(packets[i], last && discard > 0 && discard < end ? end - discard : end, last, last);
   }
+  if (surround) return external::Decode(std::make_shared<format::MemorySource>(pages.Bytes()));
   auto links = Open(pages.Bytes());
   if (!links) return links.err();
   return Reader::New(std::move(*links));
@@ -80,11 +98,6 @@ format::Result<Reader::Part> Reader::measure(Link link) {
 
 format::Result<std::unique_ptr<format::Stream>> Reader::New(Links links) {
   const int channels = links[0].Head.Channels;
-  if (links[0].Head.Family != 0)
-    return base::errorf(
-        "the Opus file uses channel mapping family {} (more than two channels): zoruduzo plays "
-        "mono and stereo Opus, so install ffmpeg to play this file",
-        links[0].Head.Family);
   std::unique_ptr<Reader> reader(new Reader);
   int64_t frames = 0;
   for (; !links.empty(); links.pop_front()) {

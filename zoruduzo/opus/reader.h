@@ -11,7 +11,7 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
 
 class Reader : public format::Stream {
  public:
-  static format::Result<std::unique_ptr<format::Stream>> New(Links links);
+  static format::Result<std::unique_ptr<format::Stream>> New(Links links);  // not for family 1
 
   format::Info info() override { return info_; }
   format::ReadResult Read(std::span<float> samples) override;
