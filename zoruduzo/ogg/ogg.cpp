@@ -14,18 +14,27 @@ namespace {
 
 constexpr size_t kHeader = 27, kFlags = 5, kChecksum = 22, kMostSegments = 255, kFullBody = 4096;
 
-// The polynomial 0x04C11DB7 with the highest bit first, which few others use.
-constexpr std::array<uint32_t, 256> crcTable = [] {
-  std::array<uint32_t, 256> table{};
+// The polynomial 0x04C11DB7 with the highest bit first, which few others use. Table n has what a
+// byte becomes when n others have followed it, so eight go at once.
+constexpr auto crcTables = [] {
+  std::array<std::array<uint32_t, 256>, 8> tables{};
   for (uint32_t i = 0; i < 256; i++) {
-    table[i] = i << 24;
-    for (int bit = 0; bit < 8; bit++) table[i] = table[i] << 1 ^ (table[i] >> 31 ? 0x04C11DB7 : 0);
+    uint32_t crc = i << 24;
+    for (auto& table : tables) {
+      for (int bit = 0; bit < 8; bit++) crc = crc << 1 ^ (crc >> 31 ? 0x04C11DB7 : 0);
+      table[i] = crc;
+    }
   }
-  return table;
+  return tables;
 }();
 
 uint32_t add(uint32_t crc, std::span<const uint8_t> bytes) {
-  for (uint8_t byte : bytes) crc = crc << 8 ^ crcTable[crc >> 24 ^ byte];
+  for (; bytes.size() >= 8; bytes = bytes.subspan(8)) {
+    const uint64_t next = base::be<uint64_t>(bytes.data()) ^ uint64_t(crc) << 32;
+    crc = 0;
+    for (int i = 0; i < 8; i++) crc ^= crcTables[i][next >> 8 * i & 255];
+  }
+  for (uint8_t byte : bytes) crc = crc << 8 ^ crcTables[0][crc >> 24 ^ byte];
   return crc;
 }
 

@@ -18,6 +18,7 @@
 #include <numbers>
 
 #include "base/bytes.h"
+#include "zoruduzo/internal/fft/floats.h"
 
 namespace zoruduzo::vorbis {
 namespace {
@@ -25,9 +26,7 @@ namespace {
 using base::Err;
 using base::errorf;
 
-// Four values at once, anywhere in memory. All sizes are multiples of that.
-typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
-Floats& four(float* p) { return *reinterpret_cast<Floats*>(p); }
+using fft::Floats, fft::four;  // all sizes are multiples of that
 
 Err checkHeader(Packet b, uint8_t kind, std::string_view what) {
   if (b.size() >= 7 && b[0] == kind && base::textof(b.subspan(1, 6)) == "vorbis") return {};

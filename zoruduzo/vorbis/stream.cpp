@@ -199,11 +199,9 @@ ReadResult VorbisStream::Read(std::span<float> samples) {
     if (from_ == to_)
       if (Err err = fill()) return {int64_t(done), done ? Err() : err};
     const size_t n = std::min(frames - done, to_ - from_);
-    float* const to = &samples[done * channels];
-    for (size_t c = 0; c < channels; c++) {
-      const float* const in = &sound_[order_[c]][from_];
-      for (size_t i = 0; i < n; i++) to[i * channels + c] = in[i];
-    }
+    const float* from[255];
+    for (size_t c = 0; c < channels; c++) from[c] = &sound_[order_[c]][from_];
+    fft::interleave(std::span(from).first(channels), n, &samples[done * channels]);
     from_ += n;
     done += n;
   }

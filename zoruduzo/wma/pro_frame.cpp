@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zoruduzo/internal/fft/floats.h"
 #include "zoruduzo/wma/pro.h"
 #include "zoruduzo/wma/pro_tables.h"
 
@@ -22,9 +23,7 @@ namespace {
 constexpr int kPairs = 126, kSingles = 136;  // escapes
 constexpr float kLoudest = 1e20f;            // with it, a sum of the greatest lines is still finite
 
-typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
-Floats& at(float* p) { return *reinterpret_cast<Floats*>(p); }
-const Floats& at(const float* p) { return *reinterpret_cast<const Floats*>(p); }
+using fft::Floats, fft::four;
 
 // Four magnitudes, and which of them are not 0: a bit each, the first one highest.
 struct Four {
@@ -84,11 +83,11 @@ float withSign(base::HighBitReader& br, uint32_t level) {
 }
 
 // Gives whether more than `most` zeros follow each other.
-bool place(const Four& four, uint32_t signs, float* lines, int& zeros, int most) {
-  at(lines) = at(four.levels.data()) * at(kSigns[four.which][signs].data());
-  const Shape& shape = kShapes[four.which];
+bool place(const Four& v, uint32_t signs, float* lines, int& zeros, int most) {
+  four(lines) = four(v.levels.data()) * four(kSigns[v.which][signs].data());
+  const Shape& shape = kShapes[v.which];
   const bool over = (zeros + shape.first > most) | (shape.inside > most);
-  zeros = shape.last + (four.which ? 0 : zeros);
+  zeros = shape.last + (v.which ? 0 : zeros);
   return over;
 }
 
@@ -243,9 +242,9 @@ void ProFrame::inverseTransform(const Group& group, uint32_t bands) {
   for (size_t band = 0; band + 1 < edges.size(); band++, bands <<= 1) {
     const int first = edges[band], end = edges[band + 1];
     for (int i = first; i < end; i += 4) {
-      const Floats sum = at(a + i), difference = at(b + i);
-      at(a + i) = bands >> 31 ? sum - difference : sum * kAlone;
-      at(b + i) = bands >> 31 ? sum + difference : difference * kAlone;
+      const Floats sum = four(a + i), difference = four(b + i);
+      four(a + i) = bands >> 31 ? sum - difference : sum * kAlone;
+      four(b + i) = bands >> 31 ? sum + difference : difference * kAlone;
     }
   }
 }
@@ -336,7 +335,7 @@ bool ProFrame::scale(const Channel& ch, int size, std::span<float> lines) const 
     const bool usual = dB >= 0 && dB < std::ssize(s_.powers);
     const auto factor = float((usual ? s_.powers[dB] : std::pow(10, dB / 20.)) * unit);
     if (!(std::abs(factor) <= kLoudest)) return false;
-    for (int i = edges[band]; lines_ && i < edges[band + 1]; i += 4) at(&lines[i]) *= factor;
+    for (int i = edges[band]; lines_ && i < edges[band + 1]; i += 4) four(&lines[i]) *= factor;
   }
   return true;
 }
@@ -392,10 +391,10 @@ bool ProFrame::vectors(Reader& reader, const Channel& ch, std::span<float> lines
   for (; (ch.numVecSent || !over) && pos < end; pos += 4) {
     const int symbol = s_.vec4T.read(br);
     if (symbol < 0) return false;
-    std::array<uint32_t, 4> v;
-    if (symbol == kPairs && !pairs(br, v)) return false;
-    const Four four = symbol == kPairs ? Four(v) : fours[size_t(symbol)];
-    over |= place(four, br.bits(kShapes[four.which].count), &lines[pos], zeros, mostZeros);
+    std::array<uint32_t, 4> levels;
+    if (symbol == kPairs && !pairs(br, levels)) return false;
+    const Four v = symbol == kPairs ? Four(levels) : fours[size_t(symbol)];
+    over |= place(v, br.bits(kShapes[v.which].count), &lines[pos], zeros, mostZeros);
     if (br.truncated()) return false;
   }
   for (; pos < size_t(ch.numVec) && pos >= lines.size(); pos += 4) {  // none of these has signs

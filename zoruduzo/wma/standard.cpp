@@ -117,9 +117,20 @@ void buildQuick(Setup& s, int t, const CodeTable& table) {
     if (left < 0 || run > 255) continue;
     for (int sign = 0; sign < 2; sign++) {
       auto* const slots = &s.quick[t][(table.codes[symbol] * 2 + sign) << left];
+      const auto value = int16_t(sign ? level : -level);
       std::fill_n(slots, 1 << left,
-                  Setup::Quick{uint8_t(length), uint8_t(run), int16_t(sign ? level : -level)});
+                  Setup::Quick{uint8_t(length), uint8_t(run), uint16_t(run + 1), value, value});
     }
+  }
+  // Where the bits behind the first one have another.
+  const auto single = s.quick[t];
+  for (size_t bits = 0; bits < single.size(); bits++) {
+    Setup::Quick& both = s.quick[t][bits];
+    const Setup::Quick& next = single[bits << both.length & (single.size() - 1)];
+    if (!both.length || !next.length || both.length + next.length > s.kQuick) continue;
+    both.length += next.length;
+    both.lines += next.lines;
+    both.second = next.level;
   }
 }
 

@@ -49,11 +49,13 @@ struct Setup {
   };
   std::array<codes::HighBitCodes, 2> coefTree;
   std::array<std::vector<Run>, 2> runs;
-  // The short ones with their sign, by the next kQuick bits. The length is 0 for all others.
+  // The short ones with their sign, by the next kQuick bits: two, or the same one twice. The length
+  // is 0 for all others.
   static constexpr int kQuick = 11;
   struct Quick {
-    uint8_t length, run;
-    int16_t level;
+    uint8_t length, run;  // before the first
+    uint16_t lines;       // that both take
+    int16_t level, second;
   };
   std::array<std::array<Quick, 1 << kQuick>, 2> quick{};
   codes::HighBitCodes scaleTree, hgainTree;
@@ -122,7 +124,7 @@ class Decoder : public UnitDecoder {
   void reconstruct(const Curve& st, const High& high, int gain, Lines& lines);
   void addNoise(std::span<const float> ex, const High& high, float mult, double norm, Lines& lines);
   float draw();
-  void synth(int c, std::span<const float> spectrum, int pos);
+  void synth(int c, std::span<float> lines, int pos);
   void emit(std::vector<float>& pcm);
 
   std::shared_ptr<const Setup> s_;

@@ -8,11 +8,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zoruduzo/internal/fft/floats.h"
 #include "zoruduzo/wma/standard.h"
 #include "zoruduzo/wma/standard_tables.h"
 
 namespace zoruduzo::wma {
 namespace {
+
+using fft::Floats, fft::four;
 
 // The strongest line of a damaged block: its sums stay finite.
 constexpr double kLoudest = 1e15;
@@ -34,8 +37,8 @@ bool Decoder::decodeBlock(Reader& br, int pos) {
   if (!block.coded[0] && !block.coded[1]) return !br.truncated();
 
   std::array<Lines, 2> spectrum;
-  if (!counting_)
-    for (Lines& lines : spectrum) lines.fill(0);
+  for (Lines& lines : spectrum)
+    if (!counting_) std::fill_n(lines.begin(), s_->N >> curIdx_, 0.f);
   if (!readCoefs(br, block, spectrum)) return false;
   if (!counting_) {
     render(block, spectrum, pos);
@@ -133,10 +136,12 @@ bool Decoder::runLevel(Reader& reader, int t, std::span<float> out, int escBits)
   const auto& quick = s_->quick[t];
   Reader br = reader;
   for (size_t off = 0; off < out.size(); off++) {
-    if (const auto [length, run, level] = quick[br.peek(Setup::kQuick)]; length > 0) {
-      br.drop(length);
-      off += run;
-      if (off < out.size()) out[off] = level;
+    const Setup::Quick& both = quick[br.peek(Setup::kQuick)];
+    if (both.length > 0 && off + both.lines <= out.size()) {
+      br.drop(both.length);
+      out[off + both.run] = both.level;
+      off += both.lines - 1;
+      out[off] = both.second;
       continue;
     }
     const int symbol = tree.read(br);
@@ -224,10 +229,10 @@ void Decoder::render(const Block& block, std::array<Lines, 2>& spectrum, int pos
   for (int c = 0; c < s_->nc; c++)
     if (block.coded[c]) reconstruct(exp_[c], block.high[c], block.gain, spectrum[c]);
   if (block.ms) {
-    for (int i = 0; i < M; i++) {
-      const float a = spectrum[0][i], b = spectrum[1][i];
-      spectrum[0][i] = a + b;
-      spectrum[1][i] = a - b;
+    for (int i = 0; i < M; i += 4) {
+      const Floats a = four(&spectrum[0][i]), b = four(&spectrum[1][i]);
+      four(&spectrum[0][i]) = a + b;
+      four(&spectrum[1][i]) = a - b;
     }
   }
   for (int c = 0; c < s_->nc; c++)
@@ -242,7 +247,7 @@ void Decoder::reconstruct(const Curve& st, const High& high, int gain, Lines& li
   const double norm = 2.0 / M * (s_->version == 1 ? std::sqrt(0.5 * M) : 1) / st.max;
   const float mult = float(fromdB(gain) * norm);
   if (s_->noise) return addNoise(std::span(ex).first(M), high, mult, norm, lines);
-  for (int i = 0; i < M; i++) lines[i] *= ex[i] * mult;
+  for (int i = 0; i < M; i += 4) four(&lines[i]) *= four(&ex[i]) * mult;
 }
 
 void Decoder::addNoise(std::span<const float> ex, const High& high, float mult, double norm,

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "zoruduzo/internal/fft/floats.h"
 #include "zoruduzo/wma/standard.h"
 
 namespace zoruduzo::wma {
@@ -15,18 +16,34 @@ namespace {
 // Units without a whole frame may follow each other; what they bring is kept up to here.
 constexpr size_t kMostSaved = 262144;
 
-typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
-Floats& at(float* p) { return *reinterpret_cast<Floats*>(p); }
-const Floats& at(const float* p) { return *reinterpret_cast<const Floats*>(p); }
-Floats reversed(Floats v) { return __builtin_shufflevector(v, v, 3, 2, 1, 0); }
+using fft::Floats, fft::four, fft::reversed;
 
+// A block of 2M samples is laid out from the M values that its transform has (see dct4 in fft.h).
 // All lengths are multiples of 4.
-void addRising(float* out, const float* y, std::span<const float> window) {
-  for (size_t i = 0; i < window.size(); i += 4) at(out + i) += at(y + i) * at(&window[i]);
+
+// The overlap with the block before, from the last values.
+void addRising(float* out, const float* end, std::span<const float> window) {
+  const size_t n = window.size(), h = n / 2;
+  for (size_t i = 0; i < h; i += 4) {
+    const size_t k = n - 4 - i;
+    const Floats y = four(end - h + i);
+    four(out + i) += y * four(&window[i]);
+    four(out + k) -= reversed(y) * four(&window[k]);
+  }
 }
-void setFalling(float* out, const float* y, std::span<const float> window) {
-  const float* const last = window.data() + window.size() - 4;
-  for (size_t i = 0; i < window.size(); i += 4) at(out + i) = at(y + i) * reversed(at(last - i));
+// The overlap with the next block, from the first values.
+void setFalling(float* out, const float* begin, std::span<const float> window) {
+  const size_t h = window.size() / 2;
+  for (size_t i = 0; i < h; i += 4) {
+    const size_t k = h - 4 - i;
+    const Floats y = -four(begin + i);
+    four(out + h + i) = y * reversed(four(&window[k]));
+    four(out + k) = reversed(y * four(&window[h + i]));
+  }
+}
+// What lies beside an overlap: the n values before `end`, backwards.
+void setPlain(float* out, const float* end, size_t n) {
+  for (size_t i = 0; i < n; i += 4) four(out + i) = -reversed(four(end - 4 - i));
 }
 
 }  // namespace
@@ -40,24 +57,23 @@ void Decoder::onlyCount(bool on) {
   out_.assign(s_->nc, std::vector<float>(on ? 0 : 2 * s_->N));
 }
 
-void Decoder::synth(int c, std::span<const float> spectrum, int pos) {
+void Decoder::synth(int c, std::span<float> lines, int pos) {
   const Setup& s = *s_;
-  const int M = int(spectrum.size());
-  std::array<float, 2 * Setup::kLongest> block;
-  const float* y = block.data();
-  s.mdct[curIdx_]->inverse(spectrum, std::span(block).first(2 * M));
+  const int M = int(lines.size());
+  s.mdct[curIdx_]->dct4(lines, lines);
+  const float *const y = lines.data(), *const end = y + M;
 
   float* out = out_[c].data() + pos + s.N / 2 - M / 2;
   const int before = std::max(prevIdx_, curIdx_), after = std::max(nextIdx_, curIdx_);
   const int P = s.N >> before, Q = s.N >> after;
   int flat = (M - P) / 2;
-  addRising(out + flat, y + flat, s.window[before]);
-  std::copy_n(y + flat + P, flat, out + flat + P);
+  addRising(out + flat, end, s.window[before]);
+  setPlain(out + flat + P, end - P / 2, flat);
 
-  out += M, y += M;
+  out += M;
   flat = (M - Q) / 2;
-  std::copy_n(y, flat, out);
-  setFalling(out + flat, y + flat, s.window[after]);
+  setPlain(out, y + M / 2, flat);
+  setFalling(out + flat, y, s.window[after]);
   std::fill_n(out + flat + Q, flat, 0.f);
 }
 
@@ -67,11 +83,15 @@ void Decoder::emit(std::vector<float>& pcm) {
   const size_t start = pcm.size();
   pcm.resize(start + size_t(N * nc));
   if (counting_) return;
-  for (int c = 0; c < nc; c++) {
-    float *const to = &pcm[start + c], *const out = out_[c].data();
-    for (int i = 0; i < N; i++) to[i * nc] = std::clamp(out[i], -1.f, 1.f);
-    std::copy_n(out + N, N, out);
-    std::fill_n(out + N, N, 0.f);
+  const float* const from[] = {out_[0].data(), out_[nc - 1].data()};
+  fft::interleave(std::span(from).first(nc), size_t(N), &pcm[start]);
+  for (size_t i = start; i < pcm.size(); i += 4) {
+    Floats& v = four(&pcm[i]);
+    v = v < -1 ? Floats{} - 1 : v > 1 ? Floats{} + 1 : v;
+  }
+  for (std::vector<float>& out : out_) {
+    std::copy_n(&out[N], N, &out[0]);
+    std::fill_n(&out[N], N, 0.f);
   }
 }
 
