@@ -106,8 +106,8 @@ TEST_F(External, TellsAFailureFromTheEnd) {
     auto stream = Open("ape", file);
     ASSERT_TRUE(stream) << stream.err().text();
     const Samples all = ReadAll(**stream, 1 << 24);
-    EXPECT_EQ(all.samples.size(), 200u);
-    EXPECT_EQ(all.err.text(), want);
+    EXPECT_EQ(all.samples.size(), 200u) << script;
+    EXPECT_EQ(all.err.text(), want) << script;
   }
 
   // The file itself cannot be read to its end.

@@ -134,7 +134,7 @@ TEST(OpusDecoder, AnyBytesDecode) {
       for (float v : std::span(pcm).first(size_t(*n * channels)))
         ASSERT_TRUE(std::isfinite(v)) << "seed " << seed << ", packet " << i;
     }
-    EXPECT_GT(good, 20) << seed;
+    EXPECT_GT(good, 20) << "seed " << seed;
   }
 }
 

@@ -91,7 +91,8 @@ TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
   const auto links = opus::Open(file);
   for (const Bytes& packet : ogg::PacketsOf((*links)[0].Packets))
     seen[int(ParsePacket(packet)->Mode)]++;
-  EXPECT_TRUE(seen[0] && seen[1] && seen[2]) << seen[0] << " " << seen[1] << " " << seen[2];
+  EXPECT_TRUE(seen[0] && seen[1] && seen[2])
+      << "SILK " << seen[0] << ", hybrid " << seen[1] << ", CELT " << seen[2];
   compare(file, 1e-4, "speech and music");
 }
 

@@ -174,7 +174,8 @@ TEST(OpusReader, HeadersSayWhatIsHeard) {
     Link l = link(c.granule);
     l.Head.PreSkip = c.preSkip;
     const auto s = stream(std::move(l));
-    EXPECT_EQ(s->info().Frames, c.want) << c.preSkip << " " << c.granule;
+    EXPECT_EQ(s->info().Frames, c.want)
+        << "a pre-skip of " << c.preSkip << ", the last page at " << c.granule;
     EXPECT_EQ(ReadAll(*s, 1 << 20).samples.size(), size_t(c.want));
   }
 

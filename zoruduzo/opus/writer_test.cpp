@@ -130,7 +130,7 @@ TEST(OpusWriter, BrokenSamplesCostOnlyThemselves) {
       samples[9001] = -INFINITY;
       EXPECT_EQ(ogg::PacketsOf(written(rate, 1, samples, options).Packets),
                 ogg::PacketsOf(want.Packets))
-          << rate;
+          << "at " << rate << " Hz, " << (speech ? "speech" : "music");
     }
   }
 }

@@ -71,7 +71,7 @@ TEST(CeltEncoder, APitchComesBackCleanAfterSilence) {
         noise += std::pow(sound(j) - out[size_t(i)], 2);
       }
     }
-    EXPECT_GT(10 * std::log10(level / noise), 15) << n;
+    EXPECT_GT(10 * std::log10(level / noise), 15) << "frames of " << n << " samples";
   }
 }
 

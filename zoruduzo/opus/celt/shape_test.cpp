@@ -37,7 +37,7 @@ TEST(Shape, PulseVectorsOfAllBandsHaveNumbers) {
           for (int c : y) sum += std::abs(c), want += c * c;
           ASSERT_EQ(squares, float(want));
           ASSERT_EQ(sum, k);
-          ASSERT_EQ(cwrsEncode(y, k), i) << n << " " << k;
+          ASSERT_EQ(cwrsEncode(y, k), i) << k << " pulses on " << n << " lines";
         }
         leaves++;
       }
@@ -60,6 +60,7 @@ TEST(Shape, RotationAndOrderAreUndone) {
   for (size_t i = 0; i < x.size(); i++) x[i] = float(i % 7) - 3;
   want = x;
   for (int blocks : {1, 2, 4, 8}) {
+    SCOPED_TRACE(fmt::format("{} blocks", blocks));
     expRotation(x, 1, blocks, 5, spreadNormal);
     EXPECT_NE(x, want);
     expRotation(x, -1, blocks, 5, spreadNormal);

@@ -91,12 +91,12 @@ TEST(Range, BothSidesAgreeOnSymbolsAndOnTheBitsTheyTake) {
     // Seldom there is one byte less than the bits that tell() counts.
     enc.shrink(size_t(enc.tell() + 7) / 8);
     const auto body = enc.done();
-    ASSERT_FALSE(enc.err) << seed;
+    ASSERT_FALSE(enc.err) << "seed " << seed;
 
     ecDec dec(body);
     for (size_t i = 0; i < list.size(); i++) {
-      ASSERT_EQ(read(dec, list[i]), list[i].value) << seed << " " << i;
-      ASSERT_EQ(dec.tellFrac(), told[i]) << seed << " " << i;
+      ASSERT_EQ(read(dec, list[i]), list[i].value) << "seed " << seed << ", symbol " << i;
+      ASSERT_EQ(dec.tellFrac(), told[i]) << "seed " << seed << ", symbol " << i;
     }
     EXPECT_EQ(dec.rng, enc.rng);
     EXPECT_FALSE(dec.err);
@@ -108,7 +108,7 @@ TEST(Range, BytesThatDoNotFitAreReported) {
     ecEnc enc{size_t(size)};
     for (const Symbol& s : symbols(1, 100)) write(enc, s);
     EXPECT_EQ(enc.done().size(), size_t(size));
-    EXPECT_TRUE(enc.err) << size;
+    EXPECT_TRUE(enc.err) << "in " << size << " bytes";
   }
 }
 

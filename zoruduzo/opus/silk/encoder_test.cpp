@@ -140,7 +140,7 @@ TEST(SilkEncoder, SideComesBackWithinAPacket) {
       back += one && !same;
       one = same;
     }
-    ASSERT_EQ(dec.rng, encoder.finalRange()) << packet;
+    ASSERT_EQ(dec.rng, encoder.finalRange()) << "packet " << packet;
   }
   EXPECT_GT(back, 0);
 }
@@ -179,7 +179,8 @@ TEST(SilkEncoder, SpeechIsClearAndKeepsItsRate) {
       sound += pcm[i] * pcm[i];
       noise += std::pow(out[i + delay] / 32768.0 - pcm[i], 2);
     }
-    EXPECT_GT(10 * std::log10(sound / noise), c.leastSNR) << c.channels << " " << c.rate;
+    EXPECT_GT(10 * std::log10(sound / noise), c.leastSNR)
+        << c.channels << " channels at " << c.rate << " bit/s";
   }
 }
 
@@ -255,7 +256,7 @@ TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
         ASSERT_EQ(std::vector<int16_t>(mirrored, mirrored + length), heard);
         voiced += decoder.indices.signalType == silkVoiced;
       }
-      EXPECT_GT(voiced, 50) << fs << " " << subframes;
+      EXPECT_GT(voiced, 50) << fs << " kHz, " << subframes << " subframes";
     }
   }
 }
@@ -280,7 +281,7 @@ TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
       std::vector<int8_t> want(length), got(length);
       const int seed = plain.delDec(enc.makeNsqControl(ctl), in, want.data(), false);
       EXPECT_EQ(enc.nsq.delDec(enc.makeNsqControl(ctl), in, got.data(), true), seed);
-      ASSERT_EQ(got, want);
+      ASSERT_EQ(got, want) << fs << " kHz, frame " << frame;
     }
   }
 }

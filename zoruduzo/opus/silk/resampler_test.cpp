@@ -19,6 +19,7 @@ std::vector<int16_t> tone(int rate, double hertz, int count) {
 // A tone comes out as the same tone, in pieces of any length, and with one delay for its rates.
 void keepsTone(silkResampler fresh, int in, int out) {
   const auto from = tone(in, 1000, in / 10);
+  const std::string where = fmt::format("from {} to {} Hz", in, out);
   std::vector<int16_t> want(size_t(out / 10));
   fresh.process(want, from);
 
@@ -29,7 +30,7 @@ void keepsTone(silkResampler fresh, int in, int out) {
   for (size_t i = 0; i < 10; i++)
     pieces.process(std::span(got).subspan(i * result, result),
                    std::span(from).subspan(i * step, step));
-  EXPECT_EQ(got, want) << in << " " << out;
+  EXPECT_EQ(got, want) << where;
 
   // What a sine of that frequency and any phase leaves, in the last half.
   double s = 0, c = 0, all = 0;
@@ -39,8 +40,8 @@ void keepsTone(silkResampler fresh, int in, int out) {
     s += want[i] * std::sin(a), c += want[i] * std::cos(a), all += double(want[i]) * want[i];
   }
   const double kept = (s * s + c * c) * 2 / double(half);
-  EXPECT_NEAR(std::sqrt(2 * kept / double(half)), 10000, 300) << in << " " << out;
-  EXPECT_LT((all - kept) / all, 1e-4) << in << " " << out;
+  EXPECT_NEAR(std::sqrt(2 * kept / double(half)), 10000, 300) << where;
+  EXPECT_LT((all - kept) / all, 1e-4) << where;
 }
 
 TEST(SilkResampler, TonesKeepTheirPitchAndLevel) {
