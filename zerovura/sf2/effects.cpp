@@ -4,6 +4,7 @@
 #include <cmath>
 #include <complex>
 #include <numbers>
+#include <utility>
 
 namespace zerovura::sf2 {
 namespace {
@@ -25,7 +26,13 @@ void run(Line& line, F f) {
 
 }  // namespace
 
-Reverb::Reverb(int64_t rate) {
+bool Silence::lasts(const Block& in) {
+  const bool silent = std::ranges::all_of(in, [](float x) { return x == 0; });
+  now_ = silent ? std::min(now_ + kBlock, frames_) : 0;
+  return now_ == frames_;
+}
+
+Reverb::Reverb(int64_t rate) : silence_(5 * rate) {
   auto resize = [&](Line& line, int frames) {
     line.buf.resize(std::max<int64_t>(int64_t(frames * double(rate) / 44100), 1));
   };
@@ -37,6 +44,11 @@ Reverb::Reverb(int64_t rate) {
     resize(left_.allpasses[i], allpassTuning[i]);
     resize(right_.allpasses[i], allpassTuning[i] + stereoSpread);
   }
+}
+
+void Reverb::Side::clear() {
+  for (Line& line : combs) std::ranges::fill(line.buf, 0.f);
+  for (Line& line : allpasses) std::ranges::fill(line.buf, 0.f);
 }
 
 void Reverb::Side::process(const Block& in, Block& out) {
@@ -54,6 +66,13 @@ void Reverb::Side::process(const Block& in, Block& out) {
 }
 
 void Reverb::process(const Block& in, Block& l, Block& r) {
+  if (silence_.lasts(in)) {
+    // What is left in the lines, at -300 dB, would never end; and numbers so small are slow.
+    if (std::exchange(sounds_, false))
+      for (Side* side : {&left_, &right_}) side->clear();
+    return;
+  }
+  sounds_ = true;
   Block left{}, right{};
   left_.process(in, left);
   right_.process(in, right);
@@ -63,11 +82,18 @@ void Reverb::process(const Block& in, Block& l, Block& r) {
   }
 }
 
-Chorus::Chorus(int64_t rate) : buf_(size_t(0.02 * double(rate)) + 4), rate_(double(rate)) {}
+Chorus::Chorus(int64_t rate)
+    : buf_(size_t(0.02 * double(rate)) + 4),
+      rate_(double(rate)),
+      silence_(std::ssize(buf_) + kBlock) {}
 
 // Three taps run through the last 12 to 20 ms, a third of a circle apart. Within a block,
 // each sample turns the circle a little further.
 void Chorus::process(const Block& in, Block& l, Block& r) {
+  if (silence_.lasts(in)) {
+    i_ = (i_ + kBlock) % buf_.size();
+    return sweep();
+  }
   constexpr double kCircle = 2 * std::numbers::pi;
   constexpr double kTaps[3][2] = {
       {1, 0}, {-0.5, std::numbers::sqrt3 / 2}, {-0.5, -std::numbers::sqrt3 / 2}};
@@ -91,6 +117,10 @@ void Chorus::process(const Block& in, Block& l, Block& r) {
     circle = {circle.real() * turn.real() - circle.imag() * turn.imag(),
               circle.real() * turn.imag() + circle.imag() * turn.real()};
   }
+  sweep();
+}
+
+void Chorus::sweep() {
   phase_ += 0.3 * kBlock / rate_;
   phase_ -= std::floor(phase_);
 }

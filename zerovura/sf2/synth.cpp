@@ -1,3 +1,12 @@
+// Sixteen channels remember what messages have set, and up to 256 voices play their notes: one
+// for each zone of the program that has the note's key and velocity. A voice fades when its key
+// goes up, but the damper holds all notes of a channel, and sostenuto those whose keys were down
+// when it was pressed. Even the shortest note is heard for a moment.
+//
+// Sound is made in blocks, at whose begin the voices hear what has changed. Each makes its own
+// sound, which goes to both sides, to the room and to the chorus. When it has ended, another
+// note takes it over, so that steady playing needs no new memory.
+
 #include "zerovura/sf2/synth.h"
 
 #include <algorithm>
@@ -27,8 +36,12 @@ enum Controller {
 // as much as this many of them.
 constexpr size_t kVoiceWork = 256, kMostWork = 4 * Synth::Polyphony * kVoiceWork;
 
-void mix(Block& __restrict into, const Block& sound, float gain) {
-  for (int i = 0; i < kBlock; i++) into[i] += gain * sound[i];
+void mix(const Block& sound, Block& __restrict a, float gainA, Block& __restrict b, float gainB) {
+  if (gainA == 0 && gainB == 0) return;
+  for (int i = 0; i < kBlock; i++) {
+    a[i] += gainA * sound[i];
+    b[i] += gainB * sound[i];
+  }
 }
 
 }  // namespace
@@ -323,18 +336,29 @@ void Synth::renderBlock() {
   changed_ = 0;
   work_ = 0;
 
-  Block l{}, r{}, room{}, chorus{};
+  std::array<Voice*, 4> four;
+  size_t waiting = 0;
   std::erase_if(voices_, [&](VoicePtr& voice) {
     if (!voice->render()) {
       free_.push_back(std::move(voice));
       return true;
     }
-    mix(l, voice->buf, voice->panL * Gain);
-    mix(r, voice->buf, voice->panR * Gain);
-    mix(room, voice->buf, voice->reverb * Gain);
-    mix(chorus, voice->buf, voice->chorus * Gain);
+    if (voice->steady()) {
+      four[waiting++] = voice.get();
+      if (waiting == 4) Voice::filter(four);
+      waiting %= 4;
+    } else {
+      voice->filter();
+    }
     return false;
   });
+  while (waiting) four[--waiting]->filter();
+
+  Block l{}, r{}, room{}, chorus{};
+  for (const VoicePtr& voice : voices_) {
+    mix(voice->buf, l, voice->panL * Gain, r, voice->panR * Gain);
+    mix(voice->buf, room, voice->reverb * Gain, chorus, voice->chorus * Gain);
+  }
   if (Reverb) rev_.process(room, l, r);
   if (Chorus) cho_.process(chorus, l, r);
   for (int i = 0; i < kBlock; i++) {

@@ -285,4 +285,38 @@ TEST(SF2, ReverbAndChorus) {
   }
 }
 
+// Steady voices are filtered four at a time.
+TEST(SF2, ANoteSoundsAmongOthersAsAlone) {
+  enum { kPan = 4, kFilter = 0x500 };
+  auto left = [](Messages messages) {
+    Player player(
+        dls(instrument(0, 0, region({.more = art({{0, 0, kPan, 100}, {0, 0, kFilter, 8000}})})),
+            sine441()));
+    player.send({{0xB0, 10, 0}, {0x90, 69, 127}});
+    player.send(messages);
+    return player.play(0.5).sides[0];
+  };
+  Messages others;  // on the right only
+  for (uint8_t channel : {1, 2, 3})
+    others.insert(others.end(), {{uint8_t(0xB0 | channel), 10, 127},
+                                 {uint8_t(0x90 | channel), uint8_t(60 + channel), 127}});
+  const std::vector<float> alone = left({});
+  EXPECT_GT(std::ranges::max(alone), 0.1);
+  EXPECT_EQ(left(others), alone);
+}
+
+TEST(SF2, TheRoomFallsSilent) {
+  Player player(sinebank());
+  player.synth.Reverb = true;
+  auto note = [&] {
+    player.send({{0xB0, 91, 127}, {0x90, 69, 127}});
+    const music::Sound sound = player.play(0.64);
+    player.send({{0xB0, 120, 0}});
+    EXPECT_EQ(player.play(6.4).cut(6.3, 6.4).peak(0), 0);
+    return sound.sides[0];
+  };
+  const std::vector<float> first = note();
+  EXPECT_EQ(first, note());
+}
+
 }  // namespace zerovura::sf2

@@ -1,11 +1,14 @@
-// Most of a synthesizer's time goes into reading samples, so that is done for four frames at
-// once wherever no end of the sample or of its loop is near.
+// Most of a synthesizer's time goes into reading samples and into filters. So samples are read
+// for four frames at once, wherever no end of the sample or of its loop is near. In a filter each
+// value waits for the one before it, so four voices take a frame each at once, unless a cutoff is
+// on its way.
 
 #include "zerovura/sf2/voice.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "base/numbers.h"
 
@@ -14,9 +17,9 @@ namespace {
 
 typedef float Floats __attribute__((vector_size(16)));
 typedef int32_t Ints __attribute__((vector_size(16)));
-typedef int16_t Frames __attribute__((vector_size(16)));
 typedef uint32_t Words __attribute__((vector_size(16)));
 typedef uint64_t Places __attribute__((vector_size(16)));
+typedef double Doubles __attribute__((vector_size(16)));
 
 constexpr int64_t kForever = INT64_MAX;
 
@@ -28,8 +31,13 @@ double pitchHz(double c) {
   return 440 * std::exp2((c - 6900) / 1200);
 }
 double cb2amp(double cb) {
-  if (cb >= 1440) return 0;
-  return std::pow(10, -(cb < 0 ? cb : std::trunc(cb)) / 200);
+  static const auto table = [] {
+    std::array<double, 1440> table;
+    for (size_t i = 0; i < table.size(); i++) table[i] = std::pow(10, -double(i) / 200);
+    return table;
+  }();
+  if (cb < 0) return std::pow(10, -cb / 200);
+  return cb < 1440 ? table[size_t(cb)] : 0;
 }
 double tc2sec(double tc, double lo, double hi) {
   return tc <= -32768 ? 0 : std::exp2(clip(tc, lo, hi) / 1200);
@@ -48,37 +56,44 @@ template <class T>
   return b + 0.5f * t * (before + step + t * (step - before - third + t * third));
 }
 
-// Four frames in a row from each of four places, as four frames of all places. They are put in
-// order before they are widened, since the compiler converts four short numbers one by one.
+// Four frames in a row from each of four places, as four frames of all places, 2^16 times as
+// large: in the upper half of a number each keeps its sign.
 struct Taps {
   Floats a, b, c, d;
 
-  [[gnu::always_inline]] Taps(const int16_t* from, Ints at) {
-    auto row = [&](int k) {
-      uint64_t frames;
-      __builtin_memcpy(&frames, from + at[k], sizeof frames);
-      return Frames(Places{frames, 0});
+  [[gnu::always_inline]] explicit Taps(std::array<const int16_t*, 4> from) {
+    auto rows = [&](int k) {
+      Places frames;
+      __builtin_memcpy(&frames[0], from[k], 8);
+      __builtin_memcpy(&frames[1], from[k + 1], 8);
+      return Ints(frames);
     };
-    auto zip = [](Frames x, Frames y) {
-      return Ints(__builtin_shufflevector(x, y, 0, 8, 1, 9, 2, 10, 3, 11));
-    };
-    const Ints low = zip(row(0), row(1)), high = zip(row(2), row(3));
-    const auto ab = Frames(__builtin_shufflevector(low, high, 0, 4, 1, 5));
-    const auto cd = Frames(__builtin_shufflevector(low, high, 2, 6, 3, 7));
-    auto first = [](Frames x) {
-      return __builtin_convertvector(
-          Ints(__builtin_shufflevector(x, x, 0, 0, 1, 1, 2, 2, 3, 3)) >> 16, Floats);
-    };
-    auto last = [](Frames x) {
-      return __builtin_convertvector(
-          Ints(__builtin_shufflevector(x, x, 4, 4, 5, 5, 6, 6, 7, 7)) >> 16, Floats);
-    };
-    a = first(ab);
-    b = last(ab);
-    c = first(cd);
-    d = last(cd);
+    const Ints early = rows(0), late = rows(2);
+    const Ints ab = __builtin_shufflevector(early, late, 0, 2, 4, 6);
+    const Ints cd = __builtin_shufflevector(early, late, 1, 3, 5, 7);
+    a = __builtin_convertvector(ab << 16, Floats);
+    b = __builtin_convertvector(ab & ~0xFFFF, Floats);
+    c = __builtin_convertvector(cd << 16, Floats);
+    d = __builtin_convertvector(cd & ~0xFFFF, Floats);
   }
 };
+
+// Fills `to`, four at a time. The first place lies `part` of a frame behind the second of `from`.
+void read(std::span<float> to, const int16_t* from, double part, double incr) {
+  constexpr double kOne = 1ll << 32;  // of a place
+  const auto step = int64_t(incr * kOne);
+  auto place = int64_t(part * kOne);
+  Words parts = {uint32_t(place), uint32_t(place + step), uint32_t(place + 2 * step),
+                 uint32_t(place + 3 * step)};
+  auto next = [&] { return from + (std::exchange(place, place + step) >> 32); };
+  for (size_t i = 0; i < to.size(); i += 4) {
+    const Floats t = __builtin_convertvector(Ints(parts >> 8), Floats) * 0x1p-24f;
+    parts += uint32_t(4 * step);
+    const Taps taps({next(), next(), next(), next()});
+    const Floats sound = cubic(taps.a, taps.b, taps.c, taps.d, t) * 0x1p-31f;
+    __builtin_memcpy(&to[i], &sound, sizeof sound);
+  }
+}
 
 }  // namespace
 
@@ -235,9 +250,11 @@ void Voice::kill() {
 
 // ---- Blocks ----
 
-double Voice::increment(double cents) const {
-  const double incr = pitchHz(cents) / rootHz_;
-  return incr > 1e-9 ? std::min(incr, 1024.) : 1e-9;
+double Voice::increment(double cents) {
+  return pitch_(cents, [&](double cents) {
+    const double incr = pitchHz(cents) / rootHz_;
+    return incr > 1e-9 ? std::min(incr, 1024.) : 1e-9;
+  });
 }
 
 bool Voice::render() {
@@ -252,6 +269,7 @@ bool Voice::render() {
   viblfo_.calc(t);
 
   const double pitch = G(genPitch) + 100 * G(genCoarseTune) + G(genFineTune);
+  made_ = 0;
   if (volenv_.section == envDelay) {
     buf.fill(0);
     advance(kBlock * increment(pitch));
@@ -268,12 +286,11 @@ bool Voice::render() {
   const double e = modenv_.section == envAttack ? convex(127 * modenv_.val) : modenv_.val;
   filterCoeffs(modLfoToFc_ * modlfo_.val + e * modEnvToFc_);
   const bool looping = mode_ == loopAlways || (mode_ == loopTilRelease && !releasing());
-  const int made = interpolate(increment(pitch + modLfoToPitch_ * modlfo_.val +
-                                         vibLfoToPitch_ * viblfo_.val + modEnvToPitch_ * e),
-                               looping);
-  filter(made);
-  if (made < kBlock) {
-    std::fill(buf.begin() + made, buf.end(), 0);
+  made_ = interpolate(increment(pitch + modLfoToPitch_ * modlfo_.val +
+                                vibLfoToPitch_ * viblfo_.val + modEnvToPitch_ * e),
+                      looping);
+  if (made_ < kBlock) {
+    std::fill(buf.begin() + made_, buf.end(), 0);
     done_ = true;
   }
   return true;
@@ -313,25 +330,14 @@ int Voice::interpolate(double incr, bool looping) {
     if (phase_ >= double(limit)) return n;
     const auto i = int64_t(phase_);
 
-    // As many frames as need nothing from beyond the ends. Their places have 32 bits for the
-    // part of a frame.
-    const double room = (double(limit - 3) - phase_) / incr;
-    const int quick = i > start_ && room >= 4 && data24.empty()
-                          ? int(std::min(room, double(kBlock - n))) & ~3
-                          : 0;
-    if (quick) {
-      constexpr double kOne = 1ull << 32;
-      const auto step = uint64_t(incr * kOne);
-      const auto first = uint64_t((phase_ - double(i)) * kOne);
-      Places p01 = {first, first + step}, p23 = p01 + 2 * step;
-      for (int end = n + quick; n < end; n += 4, p01 += 4 * step, p23 += 4 * step) {
-        const Ints at = __builtin_shufflevector(Ints(p01), Ints(p23), 1, 3, 5, 7);
-        const Ints parts = __builtin_shufflevector(Ints(p01), Ints(p23), 0, 2, 4, 6);
-        const Floats t = __builtin_convertvector(Ints(Words(parts) >> 8), Floats) * 0x1p-24f;
-        const Taps taps(&data[i - 1], at);
-        const Floats sound = cubic(taps.a, taps.b, taps.c, taps.d, t) * 0x1p-15f;
-        __builtin_memcpy(&buf[n], &sound, sizeof sound);
-      }
+    // As many frames as need nothing from beyond the ends.
+    const double room = double(limit - 3) - phase_;
+    int quick = kBlock - n;
+    if (quick * incr > room) quick = int(std::max(room / incr, 0.));
+    quick &= ~3;
+    if (quick && i > start_ && data24.empty()) {
+      read(std::span(buf).subspan(n, quick), &data[i - 1], phase_ - double(i), incr);
+      n += quick;
       phase_ += quick * incr;
       continue;
     }
@@ -342,8 +348,10 @@ int Voice::interpolate(double incr, bool looping) {
 }
 
 void Voice::filterCoeffs(double mod) {
-  const double hz = 440 * std::exp2((clip(mod + filterFc_, 1500, 13500) - 6900) / 1200);
-  const double target = 6900 + 1200 * std::log2(clip(hz, 5, 0.45 * double(rate)) / 440);
+  const double target = cutoff_(mod + filterFc_, [&](double cents) {
+    const double hz = 440 * std::exp2((clip(cents, 1500, 13500) - 6900) / 1200);
+    return 6900 + 1200 * std::log2(clip(hz, 5, 0.45 * double(rate)) / 440);
+  });
   if (!filterStarted_) {
     filterStarted_ = true;
     fres_ = target;
@@ -361,15 +369,48 @@ void Voice::coeffs() {
   const double alpha = std::sin(w) / (2 * filterQ_), k = 1 / (1 + alpha);
   a1_ = -2 * std::cos(w) * k;
   a2_ = (1 - alpha) * k;
-  b1_ = (1 - std::cos(w)) * k / std::sqrt(filterQ_);
-  b02_ = b1_ / 2;
+  b_ = (1 - std::cos(w)) * k / std::sqrt(filterQ_) / 2;
 }
 
-void Voice::filter(int count) {
+// Two filters, which take a frame each at once.
+struct Voice::Pair {
+  Voice &a, &b;
+  Doubles h1{a.h1_, b.h1_}, h2{a.h2_, b.h2_}, amp{a.amp_, b.amp_};
+  const Doubles a1{a.a1_, b.a1_}, a2{a.a2_, b.a2_}, gain{a.b_, b.b_};
+  Doubles last = h1 + h2;
+  const Doubles incr{a.ampIncr_, b.ampIncr_};
+
+  [[gnu::always_inline]] void frame(int n) {
+    const Doubles w = Doubles{a.buf[n], b.buf[n]} - a2 * h2 - a1 * h1;
+    const Doubles sum = w + h1, sound = gain * (sum + last) * amp;
+    last = sum;
+    a.buf[n] = float(sound[0]);
+    b.buf[n] = float(sound[1]);
+    amp += incr;
+    h2 = h1;
+    h1 = w;
+  }
+  void end() {
+    a.filtered(h1[0], h2[0], amp[0]);
+    b.filtered(h1[1], h2[1], amp[1]);
+  }
+};
+
+void Voice::filter(const std::array<Voice*, 4>& voices) {
+  Pair one{*voices[0], *voices[1]}, other{*voices[2], *voices[3]};
+  for (int n = 0; n < kBlock; n++) {
+    one.frame(n);
+    other.frame(n);
+  }
+  one.end();
+  other.end();
+}
+
+void Voice::filter() {
   double h1 = h1_, h2 = h2_, amp = amp_;
-  for (int n = 0; n < count; n++) {
+  for (int n = 0; n < made_; n++) {
     const double w = buf[n] - a2_ * h2 - a1_ * h1;
-    buf[n] = float((b02_ * (w + h2) + b1_ * h1) * amp);
+    buf[n] = float(b_ * ((w + h1) + (h1 + h2)) * amp);
     amp += ampIncr_;
     h2 = h1;
     h1 = w;
@@ -380,6 +421,10 @@ void Voice::filter(int count) {
       if (std::floor(fres_) != before) coeffs();
     }
   }
+  filtered(h1, h2, amp);
+}
+
+void Voice::filtered(double h1, double h2, double amp) {
   h1_ = std::abs(h1) < 1e-20 ? 0 : h1;
   h2_ = h2;
   amp_ = amp;

@@ -30,6 +30,19 @@ struct LFO {
   void calc(int64_t ticks);
 };
 
+// What a slow function gave last, since most voices ask for the same again and again.
+class Last {
+ public:
+  template <class F>
+  double operator()(double x, F f) {
+    if (x != x_) value_ = f(x_ = x);
+    return value_;
+  }
+
+ private:
+  double x_ = std::numeric_limits<double>::quiet_NaN(), value_ = 0;
+};
+
 class Voice {
  public:
   // What the zones say, the synthesizer puts together.
@@ -44,7 +57,10 @@ class Voice {
 
   void setup();
   void modulate();  // when the channel's controllers have changed
-  bool render();    // the next block; false: it has ended
+  bool render();    // the next block, still to be filtered; false: it has ended
+  void filter();
+  static void filter(const std::array<Voice*, 4>& voices);  // steady ones, which is faster
+  bool steady() const { return made_ == kBlock && !fresCount_; }
   void release();
   void kill();  // as another note of its class does
 
@@ -61,22 +77,26 @@ class Voice {
   double amplitude() const { return amp_; }
 
  private:
+  struct Pair;
+
   double G(int gen) const { return gens[gen] + modv_[gen]; }
   Envelope envelope(int delay, double shortest, double ceiling) const;
-  double increment(double cents) const;
+  double increment(double cents);
   void advance(double frames);
   void wrap();
   int interpolate(double incr, bool looping);
   void filterCoeffs(double mod);
   void coeffs();
-  void filter(int count);
+  void filtered(double h1, double h2, double amp);
 
   Gens modv_{};
 
   int64_t start_ = 0, end_ = 0, loopStart_ = 0, loopEnd_ = 0;
   int mode_ = unlooped;
   double phase_ = 0;
+  int made_ = 0;  // frames of the block that the sample had
   double rootHz_ = 0;
+  Last pitch_, cutoff_;
 
   double attenuation_ = 0, filterFc_ = 0, filterQ_ = 0;
   double modLfoToPitch_ = 0, vibLfoToPitch_ = 0, modEnvToPitch_ = 0;
@@ -86,7 +106,7 @@ class Voice {
 
   double amp_ = 0, ampIncr_ = 0;
   double h1_ = 0, h2_ = 0;                     // the filter's state
-  double a1_ = 0, a2_ = 0, b02_ = 0, b1_ = 0;  // and its coefficients
+  double a1_ = 0, a2_ = 0, b_ = 0;             // and its coefficients
   bool filterStarted_ = false;
   double fres_ = 0, fresIncr_ = 0;  // its cutoff, in cents, on its way
   int fresCount_ = 0;
