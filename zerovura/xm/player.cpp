@@ -69,10 +69,11 @@ int raised(uint16_t period, int by) {
 
 }  // namespace
 
-Player::Player(const Module& module, int64_t rate)
+Player::Player(const Module& module, int64_t rate, bool measuring)
     : m_(module),
       note_(module.linear ? linearPeriods.data() : amigaPeriods),
       rate_(rate),
+      measuring_(measuring),
       divFactor_(uint32_t(std::llround(112197632. / double(rate) * 8363))),
       mulFactor_(uint32_t(std::llround(16777216. / double(rate) * 8363))),
       quickVolSizeVal_(std::max(int(rate / 200), 1)),
@@ -93,7 +94,7 @@ void Player::tick() {
   s_.timer--;
   if (row) s_.timer = s_.tempo;
   if (row && !s_.pattDelTime2) {
-    markRow();
+    if (measuring_) markRow();
     const Pattern& pattern = m_.patt[s_.pattNr];
     for (size_t i = 0; i < ch_.size(); i++) {
       const size_t at = s_.pattPos * ch_.size() + i;

@@ -39,7 +39,8 @@ struct Voice {
 
 class Player {
  public:
-  Player(const Module& module, int64_t rate);
+  // Measuring, it finds out when the song repeats.
+  Player(const Module& module, int64_t rate, bool measuring = false);
 
   void tick();
   int tickFrames() const { return speedVal_; }
@@ -47,7 +48,7 @@ class Player {
   // What a channel plays now.
   Voice& voice(int channel) { return voices_[2 * channel + second_[channel]]; }
 
-  bool repeats() const { return repeats_; }       // a row was played for the second time
+  bool repeats() const { return repeats_; }       // measuring, it came to a row again
   bool stopped() const { return s_.tempo == 0; }  // it stays where it is
 
  private:
@@ -163,6 +164,7 @@ class Player {
   const Module& m_;
   const uint16_t* note_;
   const int64_t rate_;
+  const bool measuring_;
   const uint32_t divFactor_, mulFactor_;
   int speedVal_ = 1;           // frames of a tick
   const int quickVolSizeVal_;  // and of a quick ramp

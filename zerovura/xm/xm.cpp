@@ -237,7 +237,7 @@ void Module::describe() {
 
   // Plays the song without sound, up to its end or the first row that comes again.
   constexpr int64_t kHour = 3600 * music::DefaultSampleRate;
-  Player player(*this, music::DefaultSampleRate);
+  Player player(*this, music::DefaultSampleRate, true);
   music::Measuring work;
   for (int64_t frames = 0; frames < kHour && work.Tick(antChn); frames += player.tickFrames()) {
     player.tick();
