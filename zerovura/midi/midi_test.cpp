@@ -24,20 +24,29 @@ double length(const music::Opened& music, int64_t song = 0) {
 
 TEST(MIDI, TimesItsEvents) {
   const struct {
+    const char* what;
     int type, division;
     std::vector<TestTrack> tracks;
     double length;
   } cases[] = {
-      {1, 96, {{{{0, tempo(500'000)}, {192, tempo(250'000)}}}, {{{384, {0x90, 60, 100}}}}}, 1.5},
-      {1, 96, {{{{0, tempo(0)}, {192, tempo(1'000'000)}}}, {{{96, {0x90, 60, 9}}}}}, 1.0},
-      {0, 0xE328, {{{{11'988, {0x90, 60, 100}}}}}, 10},
-      {0, 0xE728, {{{{1000, tempo(1)}, {1000, {0x90, 60, 100}}}}}, 2},
-      {0, 96, {{}}, 0},
-      {0, 1, {{{{0, tempo(0xFFFFFF)}, {0xFFFFFFF, {0x90, 60, 100}}}}}, 4503599342.2},
+      {"a tempo of another track",
+       1,
+       96,
+       {{{{0, tempo(500'000)}, {192, tempo(250'000)}}}, {{{384, {0x90, 60, 100}}}}},
+       1.5},
+      {"a tempo of 0",
+       1,
+       96,
+       {{{{0, tempo(0)}, {192, tempo(1'000'000)}}}, {{{96, {0x90, 60, 9}}}}},
+       1.0},
+      {"29.97 pictures a second", 0, 0xE328, {{{{11'988, {0x90, 60, 100}}}}}, 10},
+      {"25 pictures a second", 0, 0xE728, {{{{1000, tempo(1)}, {1000, {0x90, 60, 100}}}}}, 2},
+      {"nothing", 0, 96, {{}}, 0},
+      {"143 years", 0, 1, {{{{0, tempo(0xFFFFFF)}, {0xFFFFFFF, {0x90, 60, 100}}}}}, 4503599342.2},
   };
   for (auto& c : cases)
     EXPECT_NEAR(length(open(smf(c.type, c.division, c.tracks))), c.length, 0.1 * (c.length > 99))
-        << &c - cases;
+        << c.what;
 
   const auto second =
       open(smf(2, 96, {{{{0, meta(3, "one")}}}, {{{0, meta(3, "two")}, {96, {0xC0, 1}}}}}));
@@ -126,12 +135,20 @@ TEST(MIDI, RefusesWhatCantBeMIDI) {
   for (auto& [body, text] : bad) EXPECT_EQ(track(body).err().text(), text);
 
   // What is cut short keeps what stands before the cut.
-  const std::pair<Bytes, size_t> cut[] = {
-      {{0, 0x90, 60, 1, 0, 60}, 1},         {{0, 0x90, 60, 1, 0x80}, 1},
-      {{0, 0x90, 60, 1, 0, 0xFF, 1, 9}, 2}, {{0, 0xFF, 0x2F, 0, 0, 0x90, 60, 1}, 1},
-      {{0, 0x90, 60, 1, 0, 0xFF}, 1},       {{0x80, 0x80, 0x80, 0x80, 0, 0x90, 60, 1}, 0}};
-  for (auto& [body, events] : cut)
-    EXPECT_EQ((*track(body)).Tracks[0].Events.size(), events) << &body - &cut[0].first;
+  const struct {
+    const char* what;
+    Bytes body;
+    size_t events;
+  } cut[] = {
+      {"in a message", {0, 0x90, 60, 1, 0, 60}, 1},
+      {"in a time", {0, 0x90, 60, 1, 0x80}, 1},
+      {"in a text", {0, 0x90, 60, 1, 0, 0xFF, 1, 9}, 2},
+      {"behind the track's end", {0, 0xFF, 0x2F, 0, 0, 0x90, 60, 1}, 1},
+      {"before a text", {0, 0x90, 60, 1, 0, 0xFF}, 1},
+      {"a time that is too long", {0x80, 0x80, 0x80, 0x80, 0, 0x90, 60, 1}, 0},
+  };
+  for (auto& [what, body, events] : cut)
+    EXPECT_EQ((*track(body)).Tracks[0].Events.size(), events) << what;
 
   auto text = [](music::FileWriter file) { return Parse(*file.file(), file.file()).err().text(); };
   const std::vector<TestTrack> one(1);

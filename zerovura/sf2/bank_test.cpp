@@ -89,15 +89,20 @@ TEST(DLS, Articulations) {
   const Zone& first = bank->Instruments[0].Zones[0];
   const Zone& second = bank->Instruments[0].Zones[1];
   const struct {
+    const char* what;
     Gen gen;
     double first, second;
   } cases[] = {
-      {genVolEnvHold, 1200 - 600, -12000}, {genKeyToVolEnvHold, 10, 0}, {genPan, 100, 0},
-      {genVolEnvSustain, 0, 600},          {genScaleTuning, 100, 100},  {genModLfoFreq, -851, -851},
+      {"hold", genVolEnvHold, 1200 - 600, -12000},
+      {"hold by key", genKeyToVolEnvHold, 10, 0},
+      {"pan", genPan, 100, 0},
+      {"sustain", genVolEnvSustain, 0, 600},
+      {"scale tuning", genScaleTuning, 100, 100},
+      {"slow wave", genModLfoFreq, -851, -851},
   };
   for (auto& c : cases) {
-    EXPECT_EQ(first.gens[c.gen], c.first) << c.gen;
-    EXPECT_EQ(second.gens[c.gen], c.second) << c.gen;
+    EXPECT_EQ(first.gens[c.gen], c.first) << c.what;
+    EXPECT_EQ(second.gens[c.gen], c.second) << c.what;
   }
   EXPECT_FALSE(first.has(genFilterFc));
   EXPECT_TRUE(first.Mods.empty());
@@ -174,20 +179,21 @@ TEST(SF2, Modulators) {
   channel.cc[10] = 127;
   const Note note{.key = 60, .vel = 100, .actualKey = 60, .actualVel = 100};
   const struct {
+    const char* what;
     Mod mod;
     double value;
   } cases[] = {
-      {{0x0502, genAttenuation, 0, 0, 960}, 42.9},        // concave, from high to low
-      {{0x0081, genVibLfoToPitch, 0, 0, 50}, 25},         // linear
-      {{0x028A, genPan, 0, 0, 500}, 492.1875},            // to both sides
-      {{0x038A, genPan, 0, 0, 500}, -492.1875},           // the other way round
-      {{0x038A, genPan, 0, 2, 500}, 492.1875},            // without the sign
-      {{0x0C81, genPan, 0, 0, 500}, 500},                 // a switch
-      {{0x020E, genFineTune, 0x0010, 0, 12700}, 0},       // the wheel in its middle
-      {{0x0102, genFilterFc, 0x0C02, 0, -2400}, 0},       // never
-      {{0x0881, genPan, 0, 0, 1}, 1 + 5 / 12. * -0.301},  // convex
+      {"concave, from high to low", {0x0502, genAttenuation, 0, 0, 960}, 42.9},
+      {"linear", {0x0081, genVibLfoToPitch, 0, 0, 50}, 25},
+      {"to both sides", {0x028A, genPan, 0, 0, 500}, 492.1875},
+      {"the other way round", {0x038A, genPan, 0, 0, 500}, -492.1875},
+      {"without the sign", {0x038A, genPan, 0, 2, 500}, 492.1875},
+      {"a switch", {0x0C81, genPan, 0, 0, 500}, 500},
+      {"the wheel in its middle", {0x020E, genFineTune, 0x0010, 0, 12700}, 0},
+      {"never", {0x0102, genFilterFc, 0x0C02, 0, -2400}, 0},
+      {"convex", {0x0881, genPan, 0, 0, 1}, 1 + 5 / 12. * -0.301},
   };
-  for (auto& c : cases) EXPECT_NEAR(modValue(c.mod, note, channel), c.value, 0.05) << c.mod.Src;
+  for (auto& c : cases) EXPECT_NEAR(modValue(c.mod, note, channel), c.value, 0.05) << c.what;
 
   // A zone's modulator replaces or raises an equal one; those that cannot be used are left out.
   std::optional<Zone> global(std::in_place);

@@ -87,21 +87,26 @@ const Cell kC4{49, 1};
 
 TEST(XM, PlaysATone) {
   const struct {
+    const char* what;
     Song song;
     double pitch, left, right;
   } cases[] = {
-      {{.cells = {{0, 0, kC4}}}, 261.3, -24.2, -24.2},
-      {{.cells = {{0, 0, kC4}}, .flags = 0}, 261.3, -24.2, -24.2},
-      {{.cells = {{0, 0, kC4}}, .version = 0x102}, 261.3, -24.2, -24.2},
-      {{.cells = {{0, 0, kC4}}, .version = 0x103, .relative = 12}, 522.7, -24.2, -24.2},
-      {{.cells = {{0, 0, kC4}}, .pan = 0}, 261.3, -21.2, -200},
-      {{.cells = {{0, 0, {49, 1, 0x30}}}}, 261.3, -30.2, -30.2},
+      {"linear", {.cells = {{0, 0, kC4}}}, 261.3, -24.2, -24.2},
+      {"periods", {.cells = {{0, 0, kC4}}, .flags = 0}, 261.3, -24.2, -24.2},
+      {"version 1.02", {.cells = {{0, 0, kC4}}, .version = 0x102}, 261.3, -24.2, -24.2},
+      {"version 1.03, an octave up",
+       {.cells = {{0, 0, kC4}}, .version = 0x103, .relative = 12},
+       522.7,
+       -24.2,
+       -24.2},
+      {"on the left", {.cells = {{0, 0, kC4}}, .pan = 0}, 261.3, -21.2, -200},
+      {"half as loud", {.cells = {{0, 0, {49, 1, 0x30}}}}, 261.3, -30.2, -30.2},
   };
   for (auto& c : cases) {
     const music::Sound sound = music::Play(c.song.open(), 2).cut(0.5, 1.5);
-    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.3) << &c - cases;
-    EXPECT_NEAR(sound.level(0), c.left, 0.15) << &c - cases;
-    EXPECT_NEAR(sound.level(1), c.right, 0.15) << &c - cases;
+    EXPECT_NEAR(sound.pitch(0), c.pitch, 0.3) << c.what;
+    EXPECT_NEAR(sound.level(0), c.left, 0.15) << c.what;
+    EXPECT_NEAR(sound.level(1), c.right, 0.15) << c.what;
   }
 }
 
@@ -142,40 +147,49 @@ TEST(XM, RunsEffects) {
   auto c4 = [](uint8_t effect, uint8_t param, uint8_t volume = 0) {
     return Entry{0, 0, {49, 1, volume, effect, param}};
   };
-  const std::pair<std::vector<Entry>, Values> notes[] = {
-      {{c4(0, 0x47)}, {0, 7, 4, 0, 7, 4}},
-      {{c4(1, 16)}, {0, 1, 2, 3, 4, 5}},  // 64 are a semitone
-      {{c4(2, 32)}, {0, -2, -4, -6, -8, -10}},
-      {{c4(E, 0x1F), {1, 0, {0, 0, 0, E, 0x10}}}, {1, 1, 1, 1, 1, 1, 2}},
-      {{c4(33, 0x2F), {1, 0, {0, 0, 0, 33, 0x2F}}}, {0, 0, 0, 0, 0, 0, 0}},
-      {{c4(0, 0), {1, 0, {53, 0, 0, 3, 32}}}, {0, 0, 0, 0, 0, 0, 0, 2, 4, 4, 4, 4}},
-      {{c4(0, 0), {1, 0, {45, 0, 0xF2}}}, {0, 0, 0, 0, 0, 0, 0, -2, -4, -4, -4, -4}},
-      {{c4(E, 0x31), {1, 0, {53, 0, 0, 3, 24}}}, {0, 0, 0, 0, 0, 0, 0, 1, 3, 4, 4, 4}},
-      {{c4(E, 0xD3), {0, 0, {61, 1, 0, E, 0xD3}}}, {0, 0, 0, 12, 12, 12}},
+  struct Case {
+    const char* what;
+    std::vector<Entry> cells;
+    Values want;
   };
-  for (auto& [cells, want] : notes)
-    EXPECT_EQ(heard({.cells = cells}, want.size(), false), want) << &cells - &notes[0].first;
+  const Case notes[] = {
+      {"arpeggio", {c4(0, 0x47)}, {0, 7, 4, 0, 7, 4}},
+      {"up", {c4(1, 16)}, {0, 1, 2, 3, 4, 5}},  // 64 are a semitone
+      {"down", {c4(2, 32)}, {0, -2, -4, -6, -8, -10}},
+      {"fine up", {c4(E, 0x1F), {1, 0, {0, 0, 0, E, 0x10}}}, {1, 1, 1, 1, 1, 1, 2}},
+      {"extra fine down", {c4(33, 0x2F), {1, 0, {0, 0, 0, 33, 0x2F}}}, {0, 0, 0, 0, 0, 0, 0}},
+      {"up to a note", {c4(0, 0), {1, 0, {53, 0, 0, 3, 32}}}, {0, 0, 0, 0, 0, 0, 0, 2, 4, 4, 4, 4}},
+      {"down to a note by the volume column",
+       {c4(0, 0), {1, 0, {45, 0, 0xF2}}},
+       {0, 0, 0, 0, 0, 0, 0, -2, -4, -4, -4, -4}},
+      {"to a note by semitones",
+       {c4(E, 0x31), {1, 0, {53, 0, 0, 3, 24}}},
+       {0, 0, 0, 0, 0, 0, 0, 1, 3, 4, 4, 4}},
+      {"a late note", {c4(E, 0xD3), {0, 0, {61, 1, 0, E, 0xD3}}}, {0, 0, 0, 12, 12, 12}},
+  };
+  for (auto& [what, cells, want] : notes)
+    EXPECT_EQ(heard({.cells = cells}, want.size(), false), want) << what;
 
-  const std::pair<std::vector<Entry>, Values> volumes[] = {
-      {{c4(12, 32)}, {32, 32}},
-      {{c4(12, 64, 0x30)}, {64, 64}},  // the column comes first
-      {{c4(10, 0x04)}, {64, 60, 56, 52, 48, 44}},
-      {{c4(10, 0x20, 0x20)}, {16, 18, 20}},
-      {{c4(0, 0, 0x64)}, {64, 60, 56}},
-      {{c4(0, 0, 0x84)}, {60, 60}},
-      {{c4(E, 0xB4)}, {60, 60}},
-      {{c4(E, 0xC2)}, {64, 64, 0, 0}},
-      {{c4(7, 0x48, 0x30)}, {32, 32, 44, 54, 61, 63}},
-      {{c4(16, 32)}, {32, 32}},
-      {{c4(17, 0x04)}, {64, 60, 56}},
-      {{c4(29, 0x10)}, {64, 64, 64, 0, 64, 64}},
-      {{c4(20, 2)}, {64, 64, 0}},
-      {{c4(27, 0x92, 0x20)}, {16, 16, 16, 16}},
-      {{c4(0, 0), {1, 0, {97}}}, {64, 64, 64, 64, 64, 64, 0}},
-      {{c4(0, 0), {1, 0, {50, 0, 0, 20, 0}}}, {64, 64, 64, 64, 64, 64, 0}},
+  const Case volumes[] = {
+      {"set", {c4(12, 32)}, {32, 32}},
+      {"set after the volume column", {c4(12, 64, 0x30)}, {64, 64}},  // the column comes first
+      {"slide down", {c4(10, 0x04)}, {64, 60, 56, 52, 48, 44}},
+      {"slide up", {c4(10, 0x20, 0x20)}, {16, 18, 20}},
+      {"slide by the volume column", {c4(0, 0, 0x64)}, {64, 60, 56}},
+      {"fine slide by the volume column", {c4(0, 0, 0x84)}, {60, 60}},
+      {"fine slide", {c4(E, 0xB4)}, {60, 60}},
+      {"cut", {c4(E, 0xC2)}, {64, 64, 0, 0}},
+      {"tremolo", {c4(7, 0x48, 0x30)}, {32, 32, 44, 54, 61, 63}},
+      {"global", {c4(16, 32)}, {32, 32}},
+      {"global slide", {c4(17, 0x04)}, {64, 60, 56}},
+      {"tremor", {c4(29, 0x10)}, {64, 64, 64, 0, 64, 64}},
+      {"key off in a later tick", {c4(20, 2)}, {64, 64, 0}},
+      {"again, and louder", {c4(27, 0x92, 0x20)}, {16, 16, 16, 16}},
+      {"key off", {c4(0, 0), {1, 0, {97}}}, {64, 64, 64, 64, 64, 64, 0}},
+      {"key off beside a note", {c4(0, 0), {1, 0, {50, 0, 0, 20, 0}}}, {64, 64, 64, 64, 64, 64, 0}},
   };
-  for (auto& [cells, want] : volumes)
-    EXPECT_EQ(heard({.cells = cells}, want.size(), true), want) << &cells - &volumes[0].first;
+  for (auto& [what, cells, want] : volumes)
+    EXPECT_EQ(heard({.cells = cells}, want.size(), true), want) << what;
 }
 
 TEST(XM, FollowsEnvelopes) {
@@ -188,14 +202,20 @@ TEST(XM, FollowsEnvelopes) {
     };
   };
   const std::vector<Entry> cells = {{0, 0, kC4}, {1, 0, {97}}};
-  const std::pair<std::function<void(FileWriter&, size_t)>, std::vector<int>> cases[] = {
-      {envelope({{0, 64}, {4, 0}}, 1, 0, 0), {64, 48, 32, 16, 0, 0}},
-      {envelope({{0, 64}, {2, 32}, {4, 0}}, 3, 1, 0), {64, 48, 32, 32, 32, 32, 32, 16, 0}},
-      {envelope({{0, 64}, {2, 32}, {4, 0}}, 5, 0, 0), {64, 48, 64, 48, 64, 48}},
-      {envelope({{0, 64}}, 1, 0, 0x2000), {64, 64, 64, 64, 64, 64, 48, 32, 16, 0}},
+  const struct {
+    const char* what;
+    std::function<void(FileWriter&, size_t)> instrument;
+    std::vector<int> volumes;
+  } cases[] = {
+      {"to silence", envelope({{0, 64}, {4, 0}}, 1, 0, 0), {64, 48, 32, 16, 0, 0}},
+      {"sustained",
+       envelope({{0, 64}, {2, 32}, {4, 0}}, 3, 1, 0),
+       {64, 48, 32, 32, 32, 32, 32, 16, 0}},
+      {"looped", envelope({{0, 64}, {2, 32}, {4, 0}}, 5, 0, 0), {64, 48, 64, 48, 64, 48}},
+      {"fading", envelope({{0, 64}}, 1, 0, 0x2000), {64, 64, 64, 64, 64, 64, 48, 32, 16, 0}},
   };
-  for (auto& [change, want] : cases)
-    EXPECT_EQ(heard({.cells = cells, .instrument = change}, want.size(), true), want);
+  for (auto& [what, change, want] : cases)
+    EXPECT_EQ(heard({.cells = cells, .instrument = change}, want.size(), true), want) << what;
 }
 
 TEST(XM, LoopsSamples) {
@@ -228,30 +248,35 @@ TEST(XM, GoesThroughLongSamplesAtTheSlowestStep) {
 
 TEST(XM, MeasuresItsSongs) {
   const struct {
+    const char* what;
     Song song;
     double length;
     bool loops = true;
   } cases[] = {
-      {{}, 7.68},
-      {{.cells = {{0, 0, {0, 0, 0, E, 0xE2}}}}, 7.92},
-      {{.cells = {{0, 0, {0, 0, 0, 15, 0}}}}, 0.02, false},
-      {{.cells = {{16, 0, {0, 0, 0, E, 0x60}}, {31, 0, {0, 0, 0, E, 0x62}}},
+      {"plain", {}, 7.68},
+      {"a delayed row", {.cells = {{0, 0, {0, 0, 0, E, 0xE2}}}}, 7.92},
+      {"a stop", {.cells = {{0, 0, {0, 0, 0, 15, 0}}}}, 0.02, false},
+      {"a loop",
+       {.cells = {{16, 0, {0, 0, 0, E, 0x60}}, {31, 0, {0, 0, 0, E, 0x62}}},
         .order = {0, 1},
         .patterns = 2},
        17.28},
-      {{.cells = {{4, 0, {0, 0, 0, E, 0x60}}, {7, 0, {0, 0, 0, E, 0x62}}}, .tempo = 1}, 1.44},
-      {{.cells = {{15, 0, {0, 0, 0, 11, 1}}, {15, 1, {0, 0, 0, 13, 0x10}}},
+      {"a loop at speed 1",
+       {.cells = {{4, 0, {0, 0, 0, E, 0x60}}, {7, 0, {0, 0, 0, E, 0x62}}}, .tempo = 1},
+       1.44},
+      {"a jump and a break",
+       {.cells = {{15, 0, {0, 0, 0, 11, 1}}, {15, 1, {0, 0, 0, 13, 0x10}}},
         .order = {0, 1},
         .patterns = 2},
        16 * .12 + 54 * .12},
-      {{.tempo = 0}, 1.28},
-      {{.speed = 0}, 7.68},
-      {{.order = {0, 0}, .restart = 1}, 15.36},
+      {"speed 0", {.tempo = 0}, 1.28},
+      {"tempo 0", {.speed = 0}, 7.68},
+      {"a restart position", {.order = {0, 0}, .restart = 1}, 15.36},
   };
   for (auto& c : cases) {
     const music::Song song = (*c.song.open())->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 1e-3) << &c - cases;
-    EXPECT_EQ(song.Loops, c.loops) << &c - cases;
+    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 1e-3) << c.what;
+    EXPECT_EQ(song.Loops, c.loops) << c.what;
   }
 
   // Rates that are too low are raised, and the song stays as long.
