@@ -48,13 +48,25 @@ void resamplerDown2_3(int16_t* out, const int16_t* in, int length) {
   }
 }
 
-constexpr int lags8 = 149;  // at 8 kHz, with room for contours
+// The frame and the 20 ms before it at lower rates, `ms` long.
+struct Slower {
+  double x8[320], x4[160];
 
-// What is near the lags with a mark: each one grows by those up to `reach` below.
-void widen(int* marks, int reach) {
-  for (int i = 146; i >= 16; i--)
-    for (int j = 1; j <= reach; j++) marks[i] += marks[i - j];
-}
+  Slower(const double* frame, int fs, int ms) {
+    int16_t full[640], at8[320] = {}, at4[160];
+    for (int i = 0; i < ms * fs; i++) full[i] = rounded(frame[i]);
+    if (fs == 16)
+      resamplerDown2(at8, full, 16 * ms);
+    else if (fs == 12)
+      resamplerDown2_3(at8, full, 12 * ms);
+    else
+      std::copy_n(full, 8 * ms, at8);
+    resamplerDown2(at4, at8, 8 * ms);
+    std::copy_n(at8, 8 * ms, x8);
+    x4[0] = at4[0];
+    for (int i = 1; i < 4 * ms; i++) x4[i] = sat16(at4[i] + at4[i - 1]);
+  }
+};
 
 // How alike the sound is to itself at each lag at 4 kHz, 8 to 72.
 void correlate4(double* r, const double* x, int blocks) {
@@ -73,6 +85,54 @@ void correlate4(double* r, const double* x, int blocks) {
   for (int d = 72; d >= 8; d--) r[d] -= r[d] * d / 4096;
 }
 
+constexpr int lags8 = 149;  // at 8 kHz, with room for contours
+
+// Lags at 8 kHz: those to search, and all that their contours reach.
+struct Lags {
+  int search[lags8], searched = 0;
+  int marks[lags8] = {};
+
+  // What is near the lags with a mark: each one grows by those up to `reach` below.
+  void widen(int reach) {
+    for (int i = 146; i >= 16; i--)
+      for (int j = 1; j <= reach; j++) marks[i] += marks[i - j];
+  }
+};
+
+// Near the eight best lags at 4 kHz, as far as they are any good.
+Lags candidates(const double* x4, int blocks) {
+  double r[73];
+  correlate4(r, x4, blocks);
+  int order[65];
+  for (int d = 8; d <= 72; d++) order[d - 8] = d;
+  for (int j = 0; j < 8; j++)
+    std::swap(order[j],
+              *std::max_element(order + j, order + 65, [&](int a, int b) { return r[a] < r[b]; }));
+  Lags lags;
+  const double most = r[order[0]];
+  if (most < 0.2) return lags;
+  for (int j = 0; j < 8 && r[order[j]] > 0.7 * most; j++) lags.marks[2 * order[j]] = 1;
+  lags.widen(2);
+  for (int i = 16; i <= 143; i++)
+    if (lags.marks[i + 1] > 0) lags.search[lags.searched++] = i;
+  lags.widen(3);
+  return lags;
+}
+
+// The same for each subframe at 8 kHz, where a mark is.
+void correlate8(double (*r)[lags8], const double* x, int nbSubfr, const int* marks) {
+  for (int k = 0; k < nbSubfr; k++) {
+    const double* target = x + 160 + 40 * k;
+    const double e = energy(target, 40) + 1;
+    for (int i = 16; i <= 146; i++) {
+      if (marks[i] == 0) continue;
+      const double* const basis = target - (i - 2);
+      const double both = dot(target, basis, 40);
+      if (both > 0) r[k][i - 2] = 2 * both / (e + energy(basis, 40));
+    }
+  }
+}
+
 struct Range {
   int low, high;
 };
@@ -85,6 +145,20 @@ struct Contours {
 
 struct Found {
   int lag, contour;
+};
+
+// The contour that suits a lag best at 8 kHz, and how alike the subframes are with it.
+struct Fit {
+  int contour = 0;
+  double corr = -1000;
+
+  Fit(const double (*r)[lags8], const Contours& cb, int nbSubfr, int lag) {
+    for (int j = 0; j < cb.searched; j++) {
+      double sum = 0;
+      for (int k = 0; k < nbSubfr; k++) sum += r[k][lag + cb.at(k, j)];
+      if (sum > corr) corr = sum, contour = j;
+    }
+  }
 };
 
 // The best lag within `from` to `to` and its contour, at the full rate.
@@ -158,76 +232,33 @@ void silkChanEnc::findPitchLags(silkFrameCtl& c, double* res) {
 }
 
 bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
-  // The frame and the 20 ms before it, at 8 and 4 kHz.
-  const int ms = 20 + 5 * nbSubfr;
-  int16_t full[640], at8[320] = {}, at4[160];
-  for (int i = 0; i < ms * fs; i++) full[i] = rounded(frame[i]);
-  if (fs == 16)
-    resamplerDown2(at8, full, 16 * ms);
-  else if (fs == 12)
-    resamplerDown2_3(at8, full, 12 * ms);
-  else
-    std::copy_n(full, 8 * ms, at8);
-  resamplerDown2(at4, at8, 8 * ms);
-  double x8[320], x4[160];
-  std::copy_n(at8, 8 * ms, x8);
-  x4[0] = at4[0];
-  for (int i = 1; i < 4 * ms; i++) x4[i] = sat16(at4[i] + at4[i - 1]);
-
-  double r4[73];
-  correlate4(r4, x4, nbSubfr / 2);
-  int order[73];
-  for (int d = 8; d <= 72; d++) order[d - 8] = d;
-  for (int j = 0; j < 8; j++)
-    std::swap(order[j], *std::max_element(order + j, order + 65,
-                                          [&](int a, int b) { return r4[a] < r4[b]; }));
-  const double most4 = r4[order[0]];
-  if (most4 < 0.2) return false;
-
-  int marks[lags8] = {}, search[lags8], searched = 0;
-  for (int j = 0; j < 8 && r4[order[j]] > 0.7 * most4; j++) marks[2 * order[j]] = 1;
-  widen(marks, 2);
-  for (int i = 16; i <= 143; i++)
-    if (marks[i + 1] > 0) search[searched++] = i;
-  widen(marks, 3);
-
-  const double* signal = fs == 8 ? frame : x8;
+  const Slower slow(frame, fs, 20 + 5 * nbSubfr);
+  const Lags lags = candidates(slow.x4, nbSubfr / 2);
+  if (lags.searched == 0) return false;
   double r8[4][lags8] = {};
-  for (int k = 0; k < nbSubfr; k++) {
-    const double* target = signal + 160 + 40 * k;
-    const double e = energy(target, 40) + 1;
-    for (int i = 16; i <= 146; i++) {
-      if (marks[i] == 0) continue;
-      const double x = dot(target, target - (i - 2), 40);
-      if (x > 0) r8[k][i - 2] = 2 * x / (e + energy(target - (i - 2), 40));
-    }
-  }
+  correlate8(r8, fs == 8 ? frame : slow.x8, nbSubfr, lags.marks);
 
+  // The best lag with the best contour for it. Short ones are preferred, and such as are near the
+  // last frame's.
   Contours cb{silkCBLagsStage2[0], 11, fs == 8 ? 11 : 3};
   if (nbSubfr == 2) cb = {silkCBLagsStage2_10ms[0], 3, 3};
   const int before = prevSignalType == silkVoiced ? prevLag * 8 / fs : 0;
   const double beforeLog = before > 0 ? std::log2(before) : 0;
   Found found{0, 0};
   double best = -1000, bestCorr = 0;
-  for (int s = 0; s < searched; s++) {
-    const int d = search[s];
-    int contour = 0;
-    double corr = -1000;
-    for (int j = 0; j < cb.searched; j++) {
-      double sum = 0;
-      for (int k = 0; k < nbSubfr; k++) sum += r8[k][d + cb.at(k, j)];
-      if (sum > corr) corr = sum, contour = j;
-    }
+  for (int s = 0; s < lags.searched; s++) {
+    const int d = lags.search[s];
+    const Fit fit(r8, cb, nbSubfr, d);
     const double dLog = std::log2(d);
-    double value = corr - 0.2 * nbSubfr * dLog;
+    double value = fit.corr - 0.2 * nbSubfr * dLog;
     if (before > 0) {
       const double away = (dLog - beforeLog) * (dLog - beforeLog);
       value -= 0.2 * nbSubfr * ltpCorr * away / (away + 0.5);
     }
-    if (value > best && corr > nbSubfr * thr2) {
+    if (value > best && fit.corr > nbSubfr * thr2) {
       best = value;
-      bestCorr = corr;
-      found = {d, contour};
+      bestCorr = fit.corr;
+      found = {d, fit.contour};
     }
   }
   if (found.lag == 0) return false;

@@ -64,82 +64,102 @@ stereoIx stereoQuantPred(int32_t* predQ13) {
   return out;
 }
 
+// Gives the mid what it needs, and the side the others. Returns the width that this leaves, Q14.
+int32_t shareRate(int* rates, int total, int leastMid, int32_t restQ16) {
+  rates[0] = div32VarQ(total, 851968 + 3 * restQ16, 19);
+  int32_t width = 16384;
+  if (rates[0] < leastMid) {
+    rates[0] = leastMid;
+    const int over = 2 * (total - leastMid) - leastMid;
+    width = std::clamp(div32VarQ(over, smulwb(65536 + 3 * restQ16, leastMid), 16), 0, 16384);
+  }
+  rates[1] = total - rates[0];
+  return width;
+}
+
 }  // namespace
 
 stereoEncState::Plan stereoEncState::lrToMS(int16_t* x1, int16_t* x2, int totalRate,
                                             int32_t prevSpeechQ8, int fsKHz, int frameLen) {
-  const size_t length = size_t(frameLen);
-  const bool short10 = frameLen == 10 * fsKHz;
   int16_t side[silkMaxFrame + 2];
+  midAndSide(x1, x2, side, frameLen);
+
+  // It follows fast while somebody speaks.
+  const bool short10 = frameLen == 10 * fsKHz;
+  const int32_t smooth = smulwb(smulbb(prevSpeechQ8, prevSpeechQ8), short10 ? 328 : 655);
+  int32_t weights[2];
+  const int32_t rest = predict(x1, side, frameLen, smooth, weights);
+
+  Plan plan;
+  const Rates rates{std::max(totalRate - (short10 ? 1200 : 600), 1), 2000 + 600 * fsKHz};
+  const int32_t width = shareRate(plan.rates, rates.total, rates.leastMid, rest);
+  smthWidthQ14 = int16_t(smlawb(smthWidthQ14, width - smthWidthQ14, smooth));
+  const Mix mix = chooseMix(plan, weights, rest, rates);
+  holdSide(plan, rates.total, fsKHz, frameLen);
+  fadeTo(mix, x2, x1, side, fsKHz, frameLen);
+  return plan;
+}
+
+// Both with the last two samples of the frame before. `mid` has been the left.
+void stereoEncState::midAndSide(int16_t* mid, const int16_t* right, int16_t* side, int frameLen) {
   for (int n = 2; n < frameLen + 2; n++) {
-    const int32_t left = x1[n], right = x2[n];
-    x1[n] = int16_t(rshiftRound(left + right, 1));
-    side[n] = int16_t(sat16(rshiftRound(left - right, 1)));
+    const int32_t l = mid[n], r = right[n];
+    mid[n] = int16_t(rshiftRound(l + r, 1));
+    side[n] = int16_t(sat16(rshiftRound(l - r, 1)));
   }
-  int16_t* const mid = x1;
   std::copy_n(sMid, 2, mid);
   std::copy_n(sSide, 2, side);
   std::copy_n(mid + frameLen, 2, sMid);
   std::copy_n(side + frameLen, 2, sSide);
+}
 
-  int16_t lowMid[silkMaxFrame], highMid[silkMaxFrame], lowSide[silkMaxFrame],
-      highSide[silkMaxFrame];
-  auto split = [&](const int16_t* s, int16_t* low, int16_t* high) {
+// Finds how much of the side's low and high half is in the mid. Gives how loud the rest is, Q16.
+int32_t stereoEncState::predict(const int16_t* mid, const int16_t* side, int frameLen,
+                                int32_t smoothQ16, int32_t* weightsQ13) {
+  struct Halves {
+    int16_t low[silkMaxFrame], high[silkMaxFrame];
+  };
+  auto split = [frameLen](const int16_t* s, Halves& halves) {
     for (int n = 0; n < frameLen; n++) {
-      low[n] = int16_t(rshiftRound(s[n] + s[n + 2] + 2 * s[n + 1], 2));
-      high[n] = int16_t(s[n + 1] - low[n]);
+      halves.low[n] = int16_t(rshiftRound(s[n] + s[n + 2] + 2 * s[n + 1], 2));
+      halves.high[n] = int16_t(s[n + 1] - halves.low[n]);
     }
   };
-  split(mid, lowMid, highMid);
-  split(side, lowSide, highSide);
+  Halves m, s;
+  split(mid, m);
+  split(side, s);
+  const size_t n = size_t(frameLen);
+  const Predictor low = stereoFindPredictor({m.low, n}, {s.low, n}, midSideAmpQ0, smoothQ16);
+  const Predictor high = stereoFindPredictor({m.high, n}, {s.high, n}, midSideAmpQ0 + 2, smoothQ16);
+  weightsQ13[0] = low.weightQ13;
+  weightsQ13[1] = high.weightQ13;
+  return std::min(high.ratioQ14 + 3 * low16(low.ratioQ14), 65536);
+}
 
-  // It follows fast while somebody speaks.
-  const int32_t smooth = smulwb(smulbb(prevSpeechQ8, prevSpeechQ8), short10 ? 328 : 655);
-  const Predictor low =
-      stereoFindPredictor({lowMid, length}, {lowSide, length}, midSideAmpQ0, smooth);
-  const Predictor high =
-      stereoFindPredictor({highMid, length}, {highSide, length}, midSideAmpQ0 + 2, smooth);
-  const int32_t frac = std::min(high.ratioQ14 + 3 * low16(low.ratioQ14), 65536);
-
-  Plan plan;
-  const int total = std::max(totalRate - (short10 ? 1200 : 600), 1);
-  const int least = 2000 + 600 * fsKHz;  // for the mid
-  int32_t width = 16384;
-  plan.rates[0] = div32VarQ(total, 851968 + 3 * frac, 19);
-  if (plan.rates[0] < least) {
-    plan.rates[0] = least;
-    width = std::clamp(div32VarQ(2 * (total - least) - least, smulwb(65536 + 3 * frac, least), 16),
-                       0, 16384);
-  }
-  plan.rates[1] = total - plan.rates[0];
-  smthWidthQ14 = int16_t(smlawb(smthWidthQ14, width - smthWidthQ14, smooth));
-
-  int32_t pred[2] = {low.weightQ13, high.weightQ13};
-  auto narrow = [&] {
-    for (int32_t& p : pred) p = (smthWidthQ14 * low16(p)) >> 14;
-  };
-  const int32_t heard = smulwb(frac, smthWidthQ14);
-  if (widthPrevQ14 == 0 && (8 * total < 13 * least || heard < 819)) {
-    narrow();
-    plan.ix = stereoQuantPred(pred);
-    width = pred[0] = pred[1] = 0;
-    plan.rates[0] = total;
+// A side that is there goes when it can hardly be heard, and comes back when there is a little
+// more.
+stereoEncState::Mix stereoEncState::chooseMix(Plan& plan, const int32_t* weightsQ13,
+                                              int32_t restQ16, Rates rates) const {
+  const int32_t heard = smulwb(restQ16, smthWidthQ14);
+  const bool gone = widthPrevQ14 == 0;
+  const bool silent = gone ? 8 * rates.total < 13 * rates.leastMid || heard < 819
+                           : 8 * rates.total < 11 * rates.leastMid || heard < 328;
+  const bool whole = !silent && smthWidthQ14 > 15565;
+  Mix mix{{weightsQ13[0], weightsQ13[1]}, whole ? 16384 : smthWidthQ14};
+  if (!whole)
+    for (int32_t& w : mix.weightsQ13) w = (smthWidthQ14 * low16(w)) >> 14;
+  plan.ix = stereoQuantPred(mix.weightsQ13);
+  if (!silent) return mix;
+  if (gone) {
+    plan.rates[0] = rates.total;
     plan.rates[1] = 0;
     plan.midOnly = true;
-  } else if (widthPrevQ14 != 0 && (8 * total < 11 * least || heard < 328)) {
-    narrow();
-    plan.ix = stereoQuantPred(pred);
-    width = pred[0] = pred[1] = 0;
-  } else if (smthWidthQ14 > 15565) {
-    plan.ix = stereoQuantPred(pred);
-    width = 16384;
-  } else {
-    narrow();
-    plan.ix = stereoQuantPred(pred);
-    width = smthWidthQ14;
   }
+  return {};
+}
 
-  // The side is left out only when it has been silent for a while.
+// The side is left out only when it has been silent for a while.
+void stereoEncState::holdSide(Plan& plan, int total, int fsKHz, int frameLen) {
   if (plan.midOnly) {
     silentSideLen = int16_t(silentSideLen + frameLen - 8 * fsKHz);
     if (silentSideLen < 5 * fsKHz)
@@ -153,29 +173,32 @@ stereoEncState::Plan stereoEncState::lrToMS(int16_t* x1, int16_t* x2, int totalR
     plan.rates[1] = 1;
     plan.rates[0] = std::max(1, total - 1);
   }
+}
 
+// What is left of the side when the mix goes from the last frame's to this one.
+void stereoEncState::fadeTo(const Mix& mix, int16_t* out, const int16_t* mid, const int16_t* side,
+                            int fsKHz, int frameLen) {
   const int ramp = 8 * fsKHz;
-  const int32_t denom = 65536 / ramp;
+  const int32_t denom = 65536 / ramp, *const weights = mix.weightsQ13;
   int32_t w[2], step[2], wide = widthPrevQ14 * 1024;
   for (int k = 0; k < 2; k++) {
     w[k] = -predPrevQ13[k];
-    step[k] = -rshiftRound(smulbb(pred[k] - predPrevQ13[k], denom), 16);
+    step[k] = -rshiftRound(smulbb(weights[k] - predPrevQ13[k], denom), 16);
   }
-  const int32_t wideStep = smulwb(width - widthPrevQ14, denom) * 1024;
+  const int32_t wideStep = smulwb(mix.widthQ14 - widthPrevQ14, denom) * 1024;
   for (int n = 0; n < frameLen; n++) {
     if (n < ramp) {
       w[0] += step[0], w[1] += step[1], wide += wideStep;
     } else {
-      w[0] = -pred[0], w[1] = -pred[1], wide = width * 1024;
+      w[0] = -weights[0], w[1] = -weights[1], wide = mix.widthQ14 * 1024;
     }
     const int32_t sum = (mid[n] + mid[n + 2] + 2 * mid[n + 1]) * 512;
     int32_t s = smlawb(smulwb(wide, side[n + 1]), sum, w[0]);
     s = smlawb(s, mid[n + 1] * 2048, w[1]);
-    x2[n + 1] = int16_t(sat16(rshiftRound(s, 8)));
+    out[n + 1] = int16_t(sat16(rshiftRound(s, 8)));
   }
-  for (int k = 0; k < 2; k++) predPrevQ13[k] = int16_t(pred[k]);
-  widthPrevQ14 = int16_t(width);
-  return plan;
+  for (int k = 0; k < 2; k++) predPrevQ13[k] = int16_t(weights[k]);
+  widthPrevQ14 = int16_t(mix.widthQ14);
 }
 
 void stereoEncodePred(ecEnc& enc, const stereoIx& ix) {

@@ -26,6 +26,22 @@ struct stereoEncState {
   // samples before it, and the side's rest from 1 to frameLen.
   Plan lrToMS(int16_t* x1, int16_t* x2, int totalRate, int32_t prevSpeechQ8, int fsKHz,
               int frameLen);
+
+ private:
+  // What the side is made of: parts of the mid's low and high half, and the rest at some width.
+  struct Mix {
+    int32_t weightsQ13[2], widthQ14;
+  };
+  struct Rates {
+    int total, leastMid;
+  };
+  void midAndSide(int16_t* mid, const int16_t* right, int16_t* side, int frameLen);
+  int32_t predict(const int16_t* mid, const int16_t* side, int frameLen, int32_t smoothQ16,
+                  int32_t* weightsQ13);
+  Mix chooseMix(Plan& plan, const int32_t* weightsQ13, int32_t restQ16, Rates rates) const;
+  void holdSide(Plan& plan, int total, int fsKHz, int frameLen);
+  void fadeTo(const Mix& mix, int16_t* out, const int16_t* mid, const int16_t* side, int fsKHz,
+              int frameLen);
 };
 
 void stereoEncodePred(ecEnc& enc, const stereoIx& ix);
