@@ -60,7 +60,7 @@ TEST(Shape, RotationAndOrderAreUndone) {
   for (size_t i = 0; i < x.size(); i++) x[i] = float(i % 7) - 3;
   want = x;
   for (int blocks : {1, 2, 4, 8}) {
-    SCOPED_TRACE(fmt::format("{} blocks", blocks));
+    SCOPED_TRACE(std::to_string(blocks) + " blocks");
     expRotation(x, 1, blocks, 5, spreadNormal);
     EXPECT_NE(x, want);
     expRotation(x, -1, blocks, 5, spreadNormal);
