@@ -20,6 +20,7 @@ typedef int32_t Ints __attribute__((vector_size(16)));
 typedef uint32_t Words __attribute__((vector_size(16)));
 typedef uint64_t Places __attribute__((vector_size(16)));
 typedef double Doubles __attribute__((vector_size(16)));
+typedef float Two __attribute__((vector_size(8)));
 
 constexpr int64_t kForever = INT64_MAX;
 
@@ -382,10 +383,11 @@ struct Voice::Pair {
 
   [[gnu::always_inline]] void frame(int n) {
     const Doubles w = Doubles{a.buf[n], b.buf[n]} - a2 * h2 - a1 * h1;
-    const Doubles sum = w + h1, sound = gain * (sum + last) * amp;
+    const Doubles sum = w + h1;
+    const Two sound = __builtin_convertvector(gain * (sum + last) * amp, Two);
     last = sum;
-    a.buf[n] = float(sound[0]);
-    b.buf[n] = float(sound[1]);
+    a.buf[n] = sound[0];
+    b.buf[n] = sound[1];
     amp += incr;
     h2 = h1;
     h1 = w;
