@@ -62,7 +62,8 @@ struct Dev {
   Table Tab = {};
   DevgenFn Gen = Devgen;
 
-  ChanRef (*Attach)(std::string_view spec);  // the root of an instance; spec: what follows #x
+  // The root of an instance; spec: what follows #x. Without it, Devattach makes one.
+  ChanRef (*Attach)(std::string_view spec) = nullptr;
   // Walks from c, leaving c as it is; no names: a clone. No more than MAXWELEM
   // names come. A walk that fails at its first name gives nothing, and the
   // reason in up->Errstr (or it raises).
@@ -104,12 +105,6 @@ void Devpermcheck(std::string_view owner, uint32_t perm, int omode);
 int64_t Devgive(Bytes entry, std::string& owner, uint32_t& perm);
 int Openmode(int omode);  // the access mode without the flags; OEXEC reads
 ChanRef Opened(ChanRef c, int omode);  // c, now open in this mode, at its start
-
-// The Attach of device dc, if it has nothing else to do.
-template <char32_t dc>
-ChanRef Devattach(std::string_view spec) {
-  return Devattach(dc, spec);
-}
 
 // The part of a text that a read at this offset gets, copied into buf.
 int64_t Readstr(int64_t offset, Buffer buf, std::string_view text);

@@ -186,7 +186,6 @@ const Dev audiodevtab = {
     .Dc = 'A',
     .Name = "audio",
     .Tab = audiodir,
-    .Attach = Devattach<'A'>,
     .Open = audioopen,
     .Close = audioclose,
     .Read = audioread,

@@ -380,7 +380,6 @@ const Dev consdevtab = {
     .Reset = Printinit,
     .Tab = consdir,
     .Gen = consgen,
-    .Attach = Devattach<'c'>,
     .Open = consopen,
     .Close = consclose,
     .Read = consread,

@@ -82,7 +82,6 @@ class Listing {
   std::vector<Dirtab> tab_ = {{"#N", {.Type = QTDIR}, 0, DMDIR | 0555}};
 };
 
-static ChanRef devicesattach(std::string_view spec) { return Devattach('N', spec); }
 static std::optional<Walkqid> deviceswalk(Chan& c, Names names) {
   return Devwalk(c, names, Listing(names), Devgen);
 }
@@ -153,7 +152,6 @@ static int64_t deviceswrite(Chan& c, Bytes data, int64_t offset) {
 const Dev devicesdevtab = {
     .Dc = 'N',
     .Name = "devices",
-    .Attach = devicesattach,
     .Walk = deviceswalk,
     .Stat = devicesstat,
     .Open = devicesopen,

@@ -58,7 +58,6 @@ const Dev dupdevtab = {
     .Dc = 'd',
     .Name = "dup",
     .Gen = dupgen,
-    .Attach = Devattach<'d'>,
     .Open = dupopen,
     .Read = dupread,
     .Write = dupwrite,

@@ -119,7 +119,6 @@ const Dev kbddevtab = {
     .Name = "kbd",
     .Init = kbdinit,
     .Tab = kbddir,
-    .Attach = Devattach<'b'>,
     .Open = kbdopen,
     .Close = kbdclose,
     .Read = kbdread,

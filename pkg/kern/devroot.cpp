@@ -86,7 +86,6 @@ constinit const Dev rootdevtab = {
     .Dc = '/',
     .Name = "root",
     .Gen = rootgen,
-    .Attach = Devattach<'/'>,
     .Open = rootopen,
     .Read = rootread,
     .Write = rootwrite,

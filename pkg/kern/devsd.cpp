@@ -22,7 +22,6 @@ const Dev sddevtab = {
     .Dc = 'S',
     .Name = "sd",
     .Tab = sddir,
-    .Attach = Devattach<'S'>,
     .Open = sdopen,
     .Read = sdread,
     .Write = sdwrite,

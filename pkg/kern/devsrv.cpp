@@ -181,7 +181,6 @@ const Dev srvdevtab = {
     .Dc = 's',
     .Name = "srv",
     .Gen = srvgen,
-    .Attach = Devattach<'s'>,
     .Open = srvopen,
     .Create = srvcreate,
     .Close = srvclose,

@@ -271,7 +271,8 @@ static ChanRef attach(std::string_view& name, Access amode) {
   if (Devmasked(*up->Pgrp, type) && !(amode == Aunmount && whole))
     Error("mount/attach disallowed");
   name.remove_prefix(end);
-  return Devtab[size_t(type)]->Attach(spec);
+  const Dev& d = *Devtab[size_t(type)];
+  return d.Attach ? d.Attach(spec) : Devattach(d.Dc, spec);
 }
 
 // The elements are walked: all, or all but the last to create it.
