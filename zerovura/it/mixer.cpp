@@ -305,8 +305,8 @@ void HqDriver::play(SlaveChn& v) {
       click_[side] +=
           dieAway(side, made, after(side, made - 1) * values_[side && stereo][made - 1]);
   }
-  hq.curr[0] = after(0, frames_);
-  if (!surround) hq.curr[1] = after(1, frames_);
+  hq.curr[0] = after(0, made);
+  if (!surround) hq.curr[1] = after(1, made);
 }
 
 // Adds a value to the rest of the tick, and gives what is left of it then.
