@@ -54,7 +54,7 @@ function(tests folder)
       target_compile_definitions(${test} PRIVATE TESTDATA="${path}")
     endif()
     add_test(NAME ${test} COMMAND ${test})
-    set_tests_properties(${test} PROPERTIES TIMEOUT 120)
+    set_tests_properties(${test} PROPERTIES TIMEOUT 600)  # the thread sanitizer is slow
     if(test MATCHES "_peer_test$")
       set_tests_properties(${test} PROPERTIES LABELS peer)
     endif()
