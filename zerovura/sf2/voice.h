@@ -2,6 +2,8 @@
 // shaped by two envelopes and two slow waves.
 #pragma once
 
+#include <limits>
+
 #include "zerovura/sf2/block.h"
 #include "zerovura/sf2/modulators.h"
 
@@ -105,8 +107,8 @@ class Voice {
   LFO modlfo_, viblfo_;
 
   double amp_ = 0, ampIncr_ = 0;
-  double h1_ = 0, h2_ = 0;                     // the filter's state
-  double a1_ = 0, a2_ = 0, b_ = 0;             // and its coefficients
+  double h1_ = 0, h2_ = 0;          // the filter's state
+  double a1_ = 0, a2_ = 0, b_ = 0;  // and its coefficients
   bool filterStarted_ = false;
   double fres_ = 0, fresIncr_ = 0;  // its cutoff, in cents, on its way
   int fresCount_ = 0;
