@@ -425,6 +425,16 @@ TEST_F(Root, DelAsACommandEndsLeavesOnePromptALine) {
   }
 }
 
+TEST_F(Root, ControlDInACommandGivesUpThatAndNotTheSession) {
+  for (const char* line : {"echo 'a\n", "{ echo a\n"}) {
+    type(line);
+    output("\t");
+    key(kern::Keof);
+    EXPECT_EQ(output(), "\nrc: unexpected end\n");
+  }
+  EXPECT_EQ(run("echo alive"), "alive\n");
+}
+
 TEST_F(Root, LinesAreEdited) {
   type("ec");
   for (int i = 0; i < 4; i++) key('\b');  // more than there is

@@ -48,11 +48,12 @@ Noted interrupted(Ureg* at, const char* note) {
 }
 
 bool Input::fill() {
-  if (fd_ < 0 || stopped) return false;
+  if (over_ || stopped) return false;
+  const bool inside = inside_;
   if (file_.empty()) {
     Words prompts = ::get("prompt");
     prompts.resize(2);
-    std::string prompt = text(midline ? "\n" : "", prompts[inside_]);
+    std::string prompt = text(midline ? "\n" : "", prompts[inside]);
     inside_ = true;
     midline = false;
     unlessstopped(PWRITE, 2, prompt.data(), int(prompt.size()), -1, -1);
@@ -63,7 +64,8 @@ bool Input::fill() {
   if (stopped) return false;
   read_ = read_.substr(at_).append(buf, size_t(std::max(n, 0)));
   at_ = 0;
-  if (n <= 0) fd_ = -1;
+  over_ = n <= 0;
+  if (over_ && inside) write(2, "\n");
   return n > 0;
 }
 
@@ -80,7 +82,11 @@ int Input::get() {
   return c;
 }
 
-void Input::begin() { inside_ = false; }
+// Control-D in the middle of a command gives up that, not the session.
+void Input::begin() {
+  if (inside_) over_ = false;
+  inside_ = false;
+}
 
 void Input::dropline() {
   while (at_ < read_.size() && get() != '\n') {}

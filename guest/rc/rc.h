@@ -55,7 +55,7 @@ struct Node {
 // Text that commands are read from: a string, or a file as far as it is needed.
 class Input {
  public:
-  explicit Input(std::string text) : read_(std::move(text)) {}
+  explicit Input(std::string text) : over_(true), read_(std::move(text)) {}
   Input(int fd, std::string file) : fd_(fd), file_(std::move(file)) {}  // no name: at a prompt
 
   int peek(size_t ahead = 0);  // -1 at the end
@@ -70,6 +70,7 @@ class Input {
   int fd_ = -1;
   std::string file_;
   bool inside_ = false;  // a command, which goes on after the second prompt
+  bool over_ = false;    // the end has been read
   int line_ = 1;
   std::string read_;
   size_t at_ = 0;
