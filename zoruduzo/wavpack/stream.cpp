@@ -149,6 +149,8 @@ void WavPackStream::add(const BlockRef& block) {
   if (!groups_.empty()) {
     const int64_t step = h.index - groups_.back().index;
     if (step <= 0 || step > kFarthest) return;
+    // The rest of a group that has lost its beginning counts where it follows the last one.
+    if (!(h.flags & flagInitial) && step != groups_.back().samples) return;
   }
   groups_.push_back({h.index, h.samples, {block}});
 }

@@ -98,8 +98,9 @@ TEST_F(WavPack, PlaysWhatIsThere) {
   // The last block can belong nowhere but at the end that the file tells.
   EXPECT_EQ(hear(File().put(2, 16, 1 << 20).bytes).samples, all);
 
-  // With three channels a group has two blocks, and damage to the first costs no other group.
+  // With three channels a group has two blocks. Damage to one costs no other group, and adds none.
   const std::vector<float> three = sound(3);
+  EXPECT_EQ(hear(File(3).put(11, 16, 1 << 20).bytes).samples.size(), three.size());
   const int64_t rest = 2 * kGroup * 3;
   for (uint32_t wrong : {1, 1 << 20}) {
     const std::vector<float> heard = hear(File(3).put(0, 16, wrong).bytes).samples;
