@@ -120,9 +120,9 @@ class Assembler {
   }
   // The sign of a double: cleared or flipped.
   void sign64(bool flip, Host reg) { modrm(0xBA, flip ? 7 : 6, {reg}, Two | Wide), byte(63); }
-  // Keeps the flags in ax, and brings them back: overflow from al, the others from ah.
-  void saveFlags() { lahf(), set(O, {rax}); }
-  void restoreFlags() { byte(0x04), byte(0x7F), byte(0x9E); }
+  // Keeps the flags, overflow in cl and the others in ah, and brings them back.
+  void saveFlags() { lahf(), set(O, {rcx}); }
+  void restoreFlags() { byte(0x80), byte(0xC1), byte(0x7F), byte(0x9E); }
   void lahf() { byte(0x9F); }                             // some flags to ah,
   void ahToEax() { byte(0x0F), byte(0xB6), byte(0xC4); }  // and ah to eax
 

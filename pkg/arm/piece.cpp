@@ -15,7 +15,7 @@ namespace arm {
 
 namespace {
 
-constexpr size_t MaxOps = 512;
+constexpr size_t MaxOps = 512, MaxRound = 64;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
 constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 13, 14};
 
@@ -159,7 +159,7 @@ void Piece::trace(gslot* s) {
       open_.push_back(s + 1);
       return;
     }
-    seen_.insert(s);
+    seen_[s] = items_.size() - 1;
     if (item.kind == Branch) {
       follow(item, s->to);
       if (s->gidx == BL) open_.push_back(s + 1);
@@ -184,27 +184,38 @@ bool Piece::collect(gslot* from) {
 
 // Second pass
 
-// The number of instructions from item i up to a loop's end, a head or the trace's end.
-uint32_t Piece::length(size_t i) const {
-  for (uint32_t n = 0;; i++) {
-    if (items_[i].kind == Foreign || (n && heads_.contains(items_[i].s->pc))) return n;
-    n++;
-    if (items_[i].ends() || items_[i].loops()) return n;
+// The instructions from item i up to a loop's end, a head or the trace's end.
+Piece::Run Piece::run(size_t i) const {
+  for (Run run;; i++) {
+    const Item& item = items_[i];
+    if (item.kind == Foreign || (!run.empty() && heads_.contains(item.s->pc))) return run;
+    run.push_back(&item);
+    if (item.ends() || item.loops()) return run;
   }
 }
 
-// A run: not begun if it is too long for the budget, or in a loop if someone waits.
-void Piece::begin(size_t i, Head* head) {
-  if (head) head->code = a_.p;
-  live_ = Nothing;
-  owed_ = 0;
-  spend(i, head && head->loop);
+// One way round the loop that a branch closes, if there is a short one without calls.
+Piece::Run Piece::round(const Item& last) const {
+  if (last.kind != Branch || last.s->gidx == BL) return {};
+  Run round;
+  for (const gslot* s = last.s->to; round.size() < MaxRound;) {
+    if (s->gidx == Jump) s = s->to;
+    auto at = seen_.find(s);
+    if (at == seen_.end()) return {};
+    const Item& item = items_[at->second];
+    round.push_back(&item);
+    if (&item == &last) return round;
+    bool within = item.loops() && s->gidx > Bcond;  // on equality a loop seldom goes round
+    if (within || (item.ends() && s->gidx != B)) return {};
+    s = s->gidx == B ? s->to : s + 1;
+  }
+  return {};
 }
 
-void Piece::spend(size_t i, bool loop) {
-  first_ = i;
-  left_ = length(i);
-  uint32_t pc = items_[i].s->pc;
+// A run is not begun if it is too long for the budget, or in a loop if someone waits.
+void Piece::begin(bool loop) {
+  left_ = uint32_t(run_.size());
+  uint32_t pc = run_[0]->s->pc;
   a_.alu64(SUB, {Budget}, left_);
   refusals_.push_back({a_.jump(BE), pc, left_, live_, owed_});
   if (!loop) return;
@@ -212,40 +223,45 @@ void Piece::spend(size_t i, bool loop) {
   refusals_.push_back({a_.jump(NE), pc, left_, live_, owed_});
 }
 
-// Closes a loop that is one run. The flags that its end sets stay in the host while it goes
-// round: all rounds but the first have code of their own, which finds them there.
-void Piece::repeat(size_t at) {
-  const gslot& s = *items_[at].s;
+void Piece::emit() {
+  for (size_t i = 0; i < items_.size(); i += run_.size()) {
+    run_ = run(i);
+    if (run_.empty()) {
+      if (i && !items_[i - 1].ends()) exits_.push_back({a_.jump(), items_[i].s->pc, false});
+      i++;
+      continue;
+    }
+    auto head = heads_.find(items_[i].s->pc);
+    bool known = head != heads_.end();
+    if (known) head->second.code = a_.p;
+    live_ = Nothing;
+    owed_ = 0;
+    begin(known && head->second.loop);
+    for (size_t k = 0; k < run_.size(); k++, left_--) op(k);
+  }
+  finish();
+}
+
+// Closes a loop. The flags that its end sets stay in the host while it goes round: all rounds
+// but the first have code of their own, which finds them there.
+void Piece::repeat(Run round) {
+  const gslot& s = *round.back()->s;
   const Live live = live_;
   const uint8_t owed = owed_;
-  bool always = s.gidx < Bcond;
+  bool always = s.gidx == B;
   uint8_t* out = always ? nullptr : a_.jump(Cc(condition(s.gidx - Bcond) ^ 1));
-  const uint8_t* round = a_.p;
+  const uint8_t* start = a_.p;
+  repeated_ += round.size();
+  run_.swap(round);
   a_.saveFlags();
-  spend(first_, true);
+  begin(true);
   a_.restoreFlags();
-  for (size_t i = first_; i < at; i++, left_--) op(i);
-  Assembler::land(always ? a_.jump() : a_.jump(condition(s.gidx - Bcond)), round);
+  for (size_t k = 0; k + 1 < run_.size(); k++, left_--) op(k);
+  Assembler::land(always ? a_.jump() : a_.jump(condition(s.gidx - Bcond)), start);
+  run_.swap(round);
   if (always) return;
   a_.land(out);
   storeFlags(live, owed);
-}
-
-void Piece::emit() {
-  for (size_t i = 0; i < items_.size(); i++) {
-    if (items_[i].kind == Foreign) {
-      if (i && !items_[i - 1].ends()) exits_.push_back({a_.jump(), items_[i].s->pc, false});
-      left_ = 0;
-      continue;
-    }
-    if (auto head = heads_.find(items_[i].s->pc); head != heads_.end())
-      begin(i, &head->second);
-    else if (left_ == 0)
-      begin(i, nullptr);
-    op(i);
-    left_--;
-  }
-  finish();
 }
 
 // The host condition for a guest condition. Where the host's flags no longer tell, it
@@ -287,25 +303,28 @@ void Piece::setflags(Live live) {
 // The flags that may be read after item i from the CPU record, before they are set again.
 // Whatever can leave the piece shows them all. But as long as the host has them, those who
 // leave store them on their way: branches out of the run, and accesses that fault.
-uint8_t Piece::wanted(size_t i, bool* owed) const {
+uint8_t Piece::wanted(size_t at, bool* owed) const {
   uint8_t open = AllFlags, wanted = 0;
-  const Item& first = items_[i];
+  const Item& first = *run_[at];
   Live live = Nothing;
   if (first.cond() == 14 && first.kind <= Shifting)
     live = flagUse(*first.s, *first.d, first.kind == Shifting).live;
   *owed = false;
-  bool again = false;
-  for (uint32_t left = left_ - 1; open; left--) {
-    const Item& next = items_[++i];
-    if (left == 0) return wanted | open;
+  Run again;
+  for (const Run* run = &run_; open;) {
+    if (++at == run->size()) return wanted | open;
+    const Item& next = *(*run)[at];
+    bool last = at + 1 == run->size();
+    if (next.s->gidx == B && !last) continue;
     bool told = live && (next.cond() >= 14 || tells(live, next.cond()));
-    if (next.kind == Branch && closes(*next.s) && told && !again) {
-      again = *owed = true;
-      i = first_ - 1;
-      left = length(first_) + 1;
+    if (told && last && again.empty() && !(again = round(next)).empty()) {
+      *owed = true;
+      run = &again;
+      at = size_t(-1);
       continue;
     }
-    bool leaves = next.kind == Branch ? !next.ends() && !next.loops() : next.kind == LoadStore;
+    bool leaves = next.kind == LoadStore;
+    if (next.kind == Branch) leaves = !next.ends() && !(last && next.loops());
     if (told && (leaves || next.kind == Compute) && keepsFlags(next)) {
       *owed |= leaves;
       continue;
@@ -341,8 +360,8 @@ void Piece::spreadFlags() {
 }
 
 void Piece::op(size_t at) {
-  const Item &i = items_[at], *next = left_ > 1 ? &items_[at + 1] : nullptr;
-  if (i.kind == Branch) return branch(at);
+  const Item &i = *run_[at], *next = left_ > 1 ? run_[at + 1] : nullptr;
+  if (i.kind == Branch) return branch(i);
   bool pure = keepsFlags(i);
   if (i.cond() < 14 && !skip_) skip_ = a_.jump(Cc(condition(i.cond()) ^ 1));
   before_ = live_;
@@ -361,9 +380,15 @@ void Piece::op(size_t at) {
   if (!pure) live_ = Nothing;
 }
 
-void Piece::branch(size_t at) {
-  const gslot& s = *items_[at].s;
-  if (live_ && owed_ && closes(s)) return repeat(at);
+void Piece::branch(const Item& i) {
+  const gslot& s = *i.s;
+  if (left_ > 1 && s.gidx == B) return;  // the next one is there
+  if (left_ == 1 && owed_ && live_) {
+    Run again = round(i);
+    if (!again.empty() && repeated_ + again.size() <= MaxOps) return repeat(std::move(again));
+    storeFlags(live_, owed_);
+    owed_ = 0;
+  }
   if (s.gidx == BL) a_.mov(R(14 * 4), s.pc + 4);
   uint8_t* from = s.gidx < Bcond ? a_.jump() : a_.jump(condition(s.gidx - Bcond));
   exits_.push_back({from, s.to->pc, s.to->pc <= s.pc, left_ - 1, live_, owed_});

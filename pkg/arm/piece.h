@@ -11,7 +11,6 @@
 
 #include <optional>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "pkg/arm/assembler.h"
@@ -93,22 +92,21 @@ class Piece {
     uint32_t pc;
     uint32_t back;  // instructions to give back to the budget
     Live live = Nothing;
-    uint8_t owed = 0;  // flags that ax has
+    uint8_t owed = 0;  // flags that have been saved
   };
 
   Head& head(gslot* s);
   void trace(gslot* s);
   void follow(const Item& i, gslot* to);
-  uint32_t length(size_t i) const;
-  void begin(size_t i, Head* head);
-  void spend(size_t i, bool loop);
-  bool closes(const gslot& branch) const {  // the loop that the current run is
-    return branch.to == items_[first_].s && branch.gidx != BL;
-  }
-  void repeat(size_t at);
+  // Instructions that are done one after the other.
+  using Run = std::vector<const Item*>;
+  Run run(size_t i) const;
+  Run round(const Item& last) const;
+  void begin(bool loop);
+  void repeat(Run round);
 
   void op(size_t at);
-  uint8_t wanted(size_t i, bool* owed) const;
+  uint8_t wanted(size_t at, bool* owed) const;
   bool keepsFlags(const Item& i) const;
   void storeFlags(Live live, uint8_t flags);
   void perform(const Item& i);
@@ -124,7 +122,7 @@ class Piece {
   void pair(const Item& i);
   void exchange(const Item& i);
   void handle(const Item& i);
-  void branch(size_t at);
+  void branch(const Item& i);
 
   void floating(const Item& i);
   void floatMemory(const Item& i);
@@ -165,7 +163,7 @@ class Piece {
 
   std::vector<Item> items_;
   std::vector<gslot*> open_;  // where traces start
-  std::unordered_set<gslot*> seen_;
+  std::unordered_map<const gslot*, size_t> seen_;  // the item of each slot
   std::unordered_map<uint32_t, Head> heads_;  // by address
   size_t foreign_ = 0;
 
@@ -178,8 +176,9 @@ class Piece {
   uint8_t wanted_ = AllFlags;  // those that someone may read before they are set again
   uint8_t owed_ = 0;           // those that who leaves has to store, as long as they live
   uint8_t* skip_ = nullptr;    // jumps over instructions whose common condition fails
-  size_t first_ = 0;   // item of the current run,
-  uint32_t left_ = 0;  // and instructions that it has yet to do
+  Run run_;
+  uint32_t left_ = 0;    // instructions that it has yet to do
+  size_t repeated_ = 0;  // instructions that are there twice
 };
 
 }  // namespace arm
