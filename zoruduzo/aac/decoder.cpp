@@ -8,6 +8,8 @@
 
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/aac/tools.h"
+#include "zoruduzo/internal/fft/fft.h"
+#include "zoruduzo/internal/fft/floats.h"
 
 namespace zoruduzo::aac {
 namespace {
@@ -248,20 +250,11 @@ Result<int> Decoder::finish(std::vector<float>& samples) {
 
   const size_t n = FrameSize();
   const float* pcm = he_ ? wide_.data() : pcm_.data();
+  std::vector<const float*> in(channels);
+  for (int c = 0; c < channels; c++) in[c] = pcm + n * from[c];
   samples.resize(n * channels);
-  float* out = samples.data();
-  if (channels == 2) {
-    const float *left = pcm + n * from[0], *right = pcm + n * from[1];
-    for (size_t i = 0; i < n; i++) {
-      out[2 * i] = left[i] * 0x1p-15f;
-      out[2 * i + 1] = right[i] * 0x1p-15f;
-    }
-    return channels;
-  }
-  for (int c = 0; c < channels; c++) {
-    const float* in = pcm + n * from[c];
-    for (size_t i = 0; i < n; i++) out[i * channels + c] = in[i] * 0x1p-15f;
-  }
+  fft::interleave(in, n, samples.data());
+  for (size_t i = 0; i < samples.size(); i += 4) fft::four(&samples[i]) *= 0x1p-15f;
   return channels;
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "zoruduzo/wma/pro.h"
 #include "zoruduzo/wma/standard.h"
 #include "zoruduzo/wma/voice.h"
@@ -40,7 +41,13 @@ void SavedBits::append(Unit u, size_t start, size_t n) {
     bytes[count / 8] |= (u[start / 8] >> (7 - start % 8) & 1) << (7 - count % 8);
 
   const unsigned shift = start % 8;
-  for (size_t done = 0; done < n; done += 8, start += 8) {
+  size_t done = 0;
+  for (; done + 64 <= n && start / 8 + 9 <= u.size(); done += 64, start += 64) {
+    const uint8_t* const from = &u[start / 8];
+    base::putbe(&bytes[(count + done) / 8],
+                base::be<uint64_t>(from) << shift | from[8] >> (8 - shift));
+  }
+  for (; done < n; done += 8, start += 8) {
     const size_t at = start / 8;
     const int next = shift > 0 && at + 1 < u.size() ? u[at + 1] : 0;
     bytes[(count + done) / 8] = uint8_t(u[at] << shift | next >> (8 - shift));

@@ -27,15 +27,12 @@ using fft::Floats, fft::four;
 
 // Four magnitudes, and which of them are not 0: a bit each, the first one highest.
 struct Four {
-  std::array<float, 4> levels;
-  uint32_t which = 0;
+  Floats levels;
+  uint32_t which;
 
-  explicit Four(const std::array<uint32_t, 4>& v) {
-    for (int i = 0; i < 4; i++) {
-      levels[i] = float(v[i]);
-      which = which << 1 | (v[i] > 0);
-    }
-  }
+  explicit Four(const std::array<uint32_t, 4>& v)
+      : levels{float(v[0]), float(v[1]), float(v[2]), float(v[3])},
+        which((v[0] > 0) << 3 | (v[1] > 0) << 2 | (v[2] > 0) << 1 | (v[3] > 0)) {}
 };
 
 // By that: how many there are, and the zeros among them.
@@ -79,12 +76,13 @@ uint32_t largeVal(base::HighBitReader& br) {
 }
 
 float withSign(base::HighBitReader& br, uint32_t level) {
-  return br.bit() ? float(level) : -float(level);
+  static constexpr float signs[] = {-1, 1};  // a branch would be wrong half the time
+  return float(level) * signs[br.bit()];
 }
 
 // Gives whether more than `most` zeros follow each other.
 bool place(const Four& v, uint32_t signs, float* lines, int& zeros, int most) {
-  four(lines) = four(v.levels.data()) * four(kSigns[v.which][signs].data());
+  four(lines) = v.levels * four(kSigns[v.which][signs].data());
   const Shape& shape = kShapes[v.which];
   const bool over = (zeros + shape.first > most) | (shape.inside > most);
   zeros = shape.last + (v.which ? 0 : zeros);

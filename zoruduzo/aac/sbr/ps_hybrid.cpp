@@ -46,6 +46,9 @@ PSConfig make(const PSConfig& sizes, std::span<const Run> runs, std::span<const 
       c.band[k] = uint8_t(run.band < 0 ? ~run.band : run.band);
     }
     c.runs.push_back({c.band[k - 1], uint8_t(k)});
+    if (run.count > 1) continue;
+    c.runs.clear();
+    c.runsFrom = int(k);
   }
   auto turn = [](double angle, float& re, float& im) {
     re = float(std::cos(angle));
@@ -148,12 +151,12 @@ void add(Mixing& sum, const Mixing& h, float weight) {
 
 const PSConfig& c20() {
   static const PSConfig& c = *new PSConfig(
-      make({20, 3, 71, 30, 10, 42, 7, {}, {}, {}, {}, {}, {}}, psBand20, psFCenter20x8, 8));
+      make({20, 3, 71, 30, 10, 42, 7, {}, {}, 0, {}, {}, {}, {}}, psBand20, psFCenter20x8, 8));
   return c;
 }
 const PSConfig& c34() {
   static const PSConfig& c = *new PSConfig(
-      make({34, 5, 91, 50, 32, 62, 27, {}, {}, {}, {}, {}, {}}, psBand34, psFCenter34x24, 24));
+      make({34, 5, 91, 50, 32, 62, 27, {}, {}, 0, {}, {}, {}, {}}, psBand34, psFCenter34x24, 24));
   return c;
 }
 

@@ -35,10 +35,12 @@ struct PSConfig {
   // The parameter band of each hybrid band, and whether it has negative frequencies.
   std::array<uint8_t, kHybridBands> band;
   std::array<bool, kHybridBands> negative;
-  // Neighbours with the same parameter band: which it is, and the hybrid band behind them.
+  // From `runsFrom` on, all have neighbours with the same parameter band: which it is, and the
+  // hybrid band behind them.
   struct Run {
     uint8_t band, end;
   };
+  int runsFrom;
   std::vector<Run> runs;
   // The factors of the all-pass chain: a fraction of a slot's delay, then for each link its own
   // and its strength.

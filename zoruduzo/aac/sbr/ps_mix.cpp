@@ -271,15 +271,15 @@ int PSState::envelopes(const PSData& p, std::array<Envelope, 4>& out) {
   return count;
 }
 
-void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
+// How much of the copy is left in each band while its power falls.
+void PSState::fade(const HybridRow& sig, std::span<float, 96> left) {
   const PSConfig& c = *cfg_;
-
-  // How much of the copy is left in each band while its power falls.
-  const int bands = vectors(c.nrBands), links = vectors(c.allpass);
+  const int bands = vectors(c.nrBands);
   alignas(32) float power[96], gain[40];
   alignas(32) std::array<float, 40> sum{};
   for (int k = 0; k < bands; k++) power[k] = sig.re[k] * sig.re[k] + sig.im[k] * sig.im[k];
-  int from = 0;
+  for (int k = 0; k < c.runsFrom; k++) sum[c.band[k]] += power[k];
+  int from = c.runsFrom;
   for (const auto [b, end] : c.runs) {
     float all = sum[b];  // in memory it would wait for itself
     for (; from < end; from++) all += power[from];
@@ -290,10 +290,21 @@ void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
     smooth_[b] = 0.75f * smooth_[b] + 0.25f * sum[b];
     smoothD_[b] = 0.75f * smoothD_[b] + 0.25f * (peak_[b] - sum[b]);
     const float fall = 1.5f * smoothD_[b];
-    const float left = smooth_[b] / fall;
-    gain[b] = smooth_[b] < fall ? left : 1;
+    const float part = smooth_[b] / fall;
+    gain[b] = smooth_[b] < fall ? part : 1;
   }
+  for (int k = 0; k < c.runsFrom; k++) left[k] = gain[c.band[k]];
+  from = c.runsFrom;
+  for (const auto [b, end] : c.runs)
+    for (; from < end; from++) left[from] = gain[b];
+}
 
+void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
+  const PSConfig& c = *cfg_;
+  alignas(32) float left[96];
+  fade(sig, left);
+
+  const int links = vectors(c.allpass);
   const unsigned t = slots_++;
   Row<64>& pre = pre_[t % 2];
   Row<64>* lines[3] = {&ap_[0][t % 3], &ap_[1][t % 4], &ap_[2][t % 5]};
@@ -317,29 +328,20 @@ void PSState::decorrelate(const HybridRow& sig, HybridRow& d) {
       chain.im[k] = wi - a * line.im[k];
     }
   }
-  std::copy_n(chain.re, c.allpass, d.re);
-  std::copy_n(chain.im, c.allpass, d.im);
-  HybridRow& late = delay_[t % 14];
-  for (int k = c.allpass; k < c.shortDelay; k++) {
-    d.re[k] = late.re[k];
-    d.im[k] = late.im[k];
-    late.re[k] = sig.re[k];
-    late.im[k] = sig.im[k];
+  for (int k = 0; k < links; k++) {
+    d.re[k] = chain.re[k] * left[k];
+    d.im[k] = chain.im[k] * left[k];
   }
-  for (int k = c.shortDelay; k < c.nrBands; k++) {
-    d.re[k] = last_.re[k];
-    d.im[k] = last_.im[k];
-    last_.re[k] = sig.re[k];
-    last_.im[k] = sig.im[k];
-  }
-  alignas(32) float each[96];
-  from = 0;
-  for (const auto [b, end] : c.runs)
-    for (; from < end; from++) each[from] = gain[b];
-  for (int k = 0; k < bands; k++) {
-    d.re[k] *= each[k];
-    d.im[k] *= each[k];
-  }
+  auto delay = [&](HybridRow& line, int from, int to) {
+    for (int k = from; k < to; k++) {
+      d.re[k] = line.re[k] * left[k];
+      d.im[k] = line.im[k] * left[k];
+      line.re[k] = sig.re[k];
+      line.im[k] = sig.im[k];
+    }
+  };
+  delay(delay_[t % 14], c.allpass, c.shortDelay);
+  delay(last_, c.shortDelay, c.nrBands);
 }
 
 // In silence the filters would run on for ever, with numbers so small that the processor takes many

@@ -41,6 +41,7 @@ class PSState {
   HybridMixing bandH(const Mixings& h) const;
   int envelopes(const PSData& p, std::array<Envelope, 4>& out);
   void decorrelate(const HybridRow& sig, HybridRow& d);
+  void fade(const HybridRow& sig, std::span<float, 96> left);
   void settle();
 
   Synthesis synthesis_;

@@ -177,7 +177,6 @@ void SbrChannel::generate(Frame& fr) {
   bw_ = bw;
 
   const int first = 2 * fr.g.tE[0] + 2, last = 2 * fr.g.tE[fr.g.numEnv] + 2;
-  for (int t = first; t < last; t++) fr.xhigh[t] = {};
   int k = fr.kx;
   for (size_t i = 0; i < f.patchNum.size(); i++) {
     const int num = f.patchNum[i], from = f.patchStart[i];
@@ -201,6 +200,10 @@ void SbrChannel::generate(Frame& fr) {
       }
     }
     k += num;
+  }
+  for (int t = first; t < last && k < fr.end; t++) {
+    std::fill(fr.xhigh[t].re + k, fr.xhigh[t].re + fr.end, 0.0f);
+    std::fill(fr.xhigh[t].im + k, fr.xhigh[t].im + fr.end, 0.0f);
   }
 }
 
@@ -240,7 +243,7 @@ void SbrChannel::adjust(Frame& fr, int l) {
   alignas(32) Bands sum{};
   for (int t = t0; t < t1; t++) {
     const HighRow& x = fr.xhigh[t];
-    for (int k = 0; k < 64; k++) sum[k] += x.re[k] * x.re[k] + x.im[k] * x.im[k];
+    for (int k = kx; k < end; k++) sum[k] += x.re[k] * x.re[k] + x.im[k] * x.im[k];
   }
   for (int k = kx; k < end; k++) current[k] = double(sum[k]) / (t1 - t0);
   if (!fr.e.hdr.interpol) {
@@ -358,7 +361,8 @@ void SbrChannel::assemble(Frame& fr) {
     const int low = before ? prevKx_ : kx, high = before ? prevKx_ + prevM_ : end;
     const HighRow& from = before ? yPrev_[row + 2] : fr.y[row + 2];
     HighRow& x = fr.x[row];
-    x = {};
+    std::fill(x.re + high, x.re + 64, 0.0f);
+    std::fill(x.im + high, x.im + 64, 0.0f);
     std::copy_n(fr.xlow[row + 2].re, low, x.re);
     std::copy_n(fr.xlow[row + 2].im, low, x.im);
     std::copy(from.re + low, from.re + high, x.re + low);

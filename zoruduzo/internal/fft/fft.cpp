@@ -19,6 +19,7 @@
 
 #include "zoruduzo/internal/fft/fft.h"
 
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <map>
@@ -242,8 +243,9 @@ template <typename T>
 Fft<T>::Fft(size_t n) : n_(n) {
   size_t left = n, stride = 1;
   while (left > 1) {
-    // An 8 where 4 would leave a 2 over, but not in the first step, which has no neighbours.
-    const bool eight = left % 16 == 8 && (stride > 1 || left == 8);
+    // An 8 where it saves a pass, but not in the first step, which has no neighbours.
+    const int twos = std::countr_zero(left);
+    const bool eight = (twos == 3 || twos > 4) && (stride > 1 || left == 8);
     const size_t radix = eight ? 8 : left % 4 == 0 ? 4 : left % 2 == 0 ? 2 : left % 3 == 0 ? 3 : 5;
     const size_t groups = left / radix;
     Step step{radix, groups, stride, std::vector<T>(2 * (radix - 1) * groups)};
