@@ -1,5 +1,6 @@
 #include "zoruduzo/internal/resample/resample.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
