@@ -84,6 +84,12 @@ std::string uuidtext(std::span<const uint8_t, 16> uuid) {
   return text;
 }
 
+std::string basename(std::string_view path) {
+  while (path.size() > 1 && path.back() == '/') path.remove_suffix(1);
+  if (path.empty()) return ".";
+  return std::string(path == "/" ? path : path.substr(path.rfind('/') + 1));
+}
+
 std::string hosterror(int error) {
   char buf[256];
   std::string text = strerror_r(error, buf, sizeof buf);

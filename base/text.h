@@ -33,6 +33,9 @@ std::string shortest(double value);
 // A UUID, as in 00010203-0405-0607-0809-0A0B0C0D0E0F.
 std::string uuidtext(std::span<const uint8_t, 16> uuid);
 
+// The last part of a path, without slashes behind it: "c" of "/a/b/c/"; "." of nothing.
+std::string basename(std::string_view path);
+
 // What the host says of errno, as our messages have it: with a small first letter.
 std::string hosterror(int error);
 

@@ -36,6 +36,11 @@ TEST(Utf8, CleansEachRunOfBadBytes) {
   EXPECT_EQ(cleanutf8("caf\xE9\xFF x\x80"), "caf\uFFFD x\uFFFD");
 }
 
+TEST(Basename, IsThePartThatNamesTheFile) {
+  const char* cases[][2] = {{"/a/b/c", "c"}, {"a", "a"}, {"b/c//", "c"}, {"//", "/"}, {"", "."}};
+  for (auto [path, name] : cases) EXPECT_EQ(basename(path), name);
+}
+
 TEST(Quote, ShowsWhatCannotBeSeen) {
   EXPECT_EQ(quote("a\"b\\c\n\x01\x7F\xFF"), R"("a\"b\\c\n\x01\x7f\xff")");
   EXPECT_EQ(quote("é\u00a0\u200b\U000E0001"), R"("é\u00a0\u200b\U000e0001")");

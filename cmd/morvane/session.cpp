@@ -83,13 +83,6 @@ struct Atend {
   ~Atend() { action(); }
 };
 
-// The part after the last slash.
-std::string basename(std::string_view path) {
-  while (path.size() > 1 && path.back() == '/') path.remove_suffix(1);
-  if (path.empty()) return ".";
-  return std::string(path == "/" ? path : path.substr(path.rfind('/') + 1));
-}
-
 // Changes the calling process's descriptors for others, and gives the old ones.
 kern::FgrpRef swapfgrp(kern::FgrpRef other) {
   std::lock_guard lock(kern::up->Grplk);
@@ -211,6 +204,6 @@ Result<std::string> run(const Session& s) {
   if (!s.terminal)
     if (Err err = startkeyboard()) return err;
   std::vector<std::string> argv = s.argv;
-  argv[0] = basename(argv[0]);
+  argv[0] = base::basename(argv[0]);
   return runprogram(s.argv[0], std::move(argv));
 }

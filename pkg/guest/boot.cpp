@@ -47,24 +47,6 @@ static Err writefile(const std::string& name, uint32_t perm, std::string_view te
   return err;
 }
 
-static Result<std::string> readfile(const std::string& name) {
-  auto [fd, err] = kern::Sysopen(name, kern::OREAD);
-  if (err) return err;
-  std::string text;
-  uint8_t buf[8192];
-  for (;;) {
-    auto [n, failed] = kern::Sysread(fd, buf);
-    if (failed || n == 0) {
-      err = failed;
-      break;
-    }
-    text.append(reinterpret_cast<char*>(buf), n);
-  }
-  kern::Sysclose(fd);
-  if (err) return err;
-  return text;
-}
-
 static Err mountFS(std::shared_ptr<fs9p::Tree> tree) {
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0)
@@ -88,7 +70,7 @@ static Err mountFS(std::shared_ptr<fs9p::Tree> tree) {
 
 static std::string timezone() {
   for (const char* name : {"/adm/timezone/local", "/adm/timezone/GMT"})
-    if (auto text = readfile(name)) return *text;
+    if (auto text = readfile(name, kern::OREAD)) return *text;
   return "GMT 0 GMT 0\n";
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/text.h"
 #include "base/words.h"
 #include "pkg/guest/guest.h"
 #include "pkg/guest/load.h"
@@ -16,49 +17,14 @@ namespace guest {
 
 namespace {
 
-using File = std::vector<uint8_t>;
-
-Result<File> readfile(const std::string& name) {
-  constexpr size_t piece = 65536, most = 1 << 30;
-  auto [fd, err] = kern::Sysopen(name, kern::OEXEC);
-  if (err) return err;
-  File file;
-  for (;;) {
-    size_t size = file.size();
-    file.resize(size + piece);
-    auto [n, error] = kern::Sysread(fd, {&file[size], piece});
-    err = error;
-    if (err || n == 0) {
-      file.resize(size);
-      break;
-    }
-    file.resize(size + size_t(n));
-    if (file.size() > most) {
-      err = Err("exec: file too large");
-      break;
-    }
-  }
-  kern::Sysclose(fd);
-  if (err) return err;
-  return file;
-}
-
-bool isscript(const File& file) { return file.size() >= 2 && file[0] == '#' && file[1] == '!'; }
+bool isscript(std::string_view file) { return file.starts_with("#!"); }
 
 // The words of a script's first line.
-std::vector<std::string> interpreter(const File& script) {
-  std::string_view line = base::textof(script).substr(2);
+std::vector<std::string> interpreter(std::string_view script) {
+  std::string_view line = script.substr(2);
   line = line.substr(0, line.find('\n')).substr(0, 128);
   std::vector<std::string_view> words = base::words(line);
   return {words.begin(), words.end()};
-}
-
-std::string basename(std::string_view path) {
-  if (path.empty()) return ".";
-  size_t last = path.find_last_not_of('/');
-  if (last == path.npos) return "/";
-  path = path.substr(0, last + 1);
-  return std::string(path.substr(path.rfind('/') + 1));
 }
 
 void closeonexec(kern::Fgrp& f) {
@@ -73,10 +39,28 @@ void closeonexec(kern::Fgrp& f) {
 
 }  // namespace
 
+Result<std::string> readfile(const std::string& name, int mode) {
+  constexpr size_t piece = 65536, most = 1 << 30;
+  auto [fd, err] = kern::Sysopen(name, mode);
+  if (err) return err;
+  std::string file;
+  for (size_t size = 0;; size = file.size()) {
+    file.resize(size + piece);
+    auto [n, error] = kern::Sysread(fd, base::bytesof(file).subspan(size));
+    err = error;
+    file.resize(size + size_t(err ? 0 : n));
+    if (file.size() > most) err = Err("exec: file too large");
+    if (err || n == 0) break;
+  }
+  kern::Sysclose(fd);
+  if (err) return err;
+  return file;
+}
+
 Err Proc::exec(const std::string& name, std::vector<std::string> argv) {
   release();
   std::string path = name;
-  auto file = readfile(path);
+  auto file = readfile(path, kern::OEXEC);
   if (!file) return file.err();
   if (argv.empty()) return Err(std::string(kern::Ebadarg));
 
@@ -86,12 +70,12 @@ Err Proc::exec(const std::string& name, std::vector<std::string> argv) {
     path = words[0];
     argv[0] = name;
     argv.insert(argv.begin(), words.begin(), words.end());
-    file = readfile(path);
+    file = readfile(path, kern::OEXEC);
     if (!file) return file.err();
     if (isscript(*file)) return Err("exec header invalid: interpreter is a script");
   }
 
-  auto image = loadimage(*file, argv, uint32_t(Pid));
+  auto image = loadimage(base::bytesof(*file), argv, uint32_t(Pid));
   if (!image) return image.err();
   closeonexec(*Kp->Fgrp);
 
@@ -108,7 +92,7 @@ Err Proc::exec(const std::string& name, std::vector<std::string> argv) {
 
   {
     std::lock_guard lock(pmu);
-    program = {.Text = basename(name), .textpath = std::move(path), .args = std::move(argv)};
+    program = {.Text = base::basename(name), .textpath = std::move(path), .args = std::move(argv)};
   }
   setsegs();
 

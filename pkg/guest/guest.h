@@ -54,6 +54,9 @@ using ProcRef = std::shared_ptr<Proc>;
 // that the kernel process has no descriptor group.
 Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv);
 
+// The contents of a file, read as the calling task's kernel process.
+Result<std::string> readfile(const std::string& name, int mode);
+
 // ---- All processes, for any task ----
 
 ProcRef lookproc(int64_t pid);  // null when there is none
