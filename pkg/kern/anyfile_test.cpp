@@ -7,6 +7,7 @@
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/net_test.h"
+#include "pkg/kern/print.h"
 
 namespace kern {
 namespace {
@@ -145,6 +146,7 @@ TEST_F(AnyFile, TakesAnyCall) {
     }
   }
   Screenputs = nullptr;
+  if (Queue* unread = Kprintoq) Qflush(*unread);  // it waits for the next reader
   std::filesystem::remove_all(folder);
 }
 
