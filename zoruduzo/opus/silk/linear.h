@@ -6,8 +6,6 @@
 
 namespace zoruduzo::opus {
 
-typedef double Doubles __attribute__((vector_size(32), aligned(8)));
-
 double energy(const double* x, int n);
 double dot(const double* x, const double* y, int n);
 

@@ -12,7 +12,9 @@ namespace {
 
 constexpr int shapeOrder = 24;
 
-// Autocorrelations behind a chain of all-passes in place of delays, of four signals side by side.
+typedef double Doubles __attribute__((vector_size(32)));  // a value of each subframe
+
+// Autocorrelations behind a chain of all-passes in place of delays, of all subframes at once.
 [[gnu::always_inline]] inline void warpedAutocorr(Doubles* corr, const Doubles* in, double warping,
                                                   int length) {
   Doubles state[shapeOrder + 1] = {}, sum[shapeOrder + 1] = {};
