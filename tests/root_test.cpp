@@ -101,6 +101,13 @@ class Root : public testing::Test {
     return text.substr(0, text.size() - prompt.size());
   }
 
+  // Waits until the console shows what is expected.
+  template <class F>
+  bool shows(F expected) {
+    std::unique_lock lock(mu);
+    return news.wait_for(lock, std::chrono::seconds(20), expected);
+  }
+
   void key(int32_t rune) {
     kern::Kbdkey(rune, true);
     kern::Kbdkey(rune, false);
@@ -413,10 +420,6 @@ TEST_F(Root, DelAsACommandEndsLeavesOnePromptALine) {
   for (int i = 0; i < 40; i++) {
     type("echo x");
     key('\n');
-    auto shows = [&](auto ready) {
-      std::unique_lock lock(mu);
-      return news.wait_for(lock, std::chrono::seconds(20), ready);
-    };
     ASSERT_TRUE(shows([] { return shown.starts_with("echo x\nx\n"); })) << i << shown;
     auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(i * 25);
     while (std::chrono::steady_clock::now() < end) {}
@@ -434,6 +437,24 @@ TEST_F(Root, ControlDInACommandGivesUpThatAndNotTheSession) {
     EXPECT_EQ(output(), "\nrc: unexpected end\n");
   }
   EXPECT_EQ(run("echo alive"), "alive\n");
+}
+
+TEST_F(Root, DelNeverLeavesAFileAside) {
+  const fs::path keep = host / "usr/glenda/keep";
+  fs::create_directories(keep);
+  run("cd keep");
+  for (int i = 0; i < 300; i++) {
+    for (const char* name : {"a", "b"}) std::ofstream(keep / name) << name;
+    type("mv a b");
+    key('\n');
+    std::this_thread::sleep_for(std::chrono::microseconds(i * 5));
+    key(kern::Kdel);
+    ASSERT_TRUE(shows([] { return shown == "mv a b\n\n% " || shown == "mv a b\n% \n% "; }))
+        << i << shown;
+    output();
+    ASSERT_TRUE(fs::exists(keep / "b")) << i;
+  }
+  run("cd; rm -r keep");
 }
 
 TEST_F(Root, LinesAreEdited) {

@@ -8,8 +8,25 @@ static bool rename(const std::string& file, const std::string& name) {
   return wstat(file, change);
 }
 
+// While this lives, Del waits.
+struct Undisturbed {
+  Undisturbed() {
+    notify([](Ureg*, const char* note) {
+      if (std::string_view(note) != "interrupt") return NDFLT;
+      interrupted = true;
+      return NCONT;
+    });
+  }
+  ~Undisturbed() {
+    notify(nullptr);
+    if (interrupted) exits("interrupt");
+  }
+  static inline volatile bool interrupted;
+};
+
 // A file that has the name already steps aside, and goes when the new one is in its place.
 static bool replace(const std::string& from, const std::string& to) {
+  Undisturbed names;
   std::string name = basename(to), aside = text(name, '.', getpid());
   std::string folder = to.substr(0, to.size() - name.size());
   if (!rename(to, aside)) return told(errstr(to));
