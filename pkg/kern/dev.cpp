@@ -220,6 +220,7 @@ BlockRef Devbread(Chan& c, int64_t n, int64_t offset) {
 
 void Devclose(Chan&) {}
 ChanRef Devcreate(ChanRef, std::string_view, int, uint32_t) { Error(Eperm); }
+int64_t Devwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 void Devremove(Chan&) { Error(Eperm); }
 int64_t Devwstat(Chan&, Bytes) { Error(Eperm); }
 

@@ -47,6 +47,7 @@ int64_t Devstat(Chan& c, Buffer buf);                  // the same
 ChanRef Devcreate(ChanRef c, std::string_view name, int omode, uint32_t perm);  // refuses
 void Devclose(Chan& c);                                                         // does nothing
 BlockRef Devbread(Chan& c, int64_t n, int64_t offset);  // through the device's Read
+int64_t Devwrite(Chan& c, Bytes data, int64_t offset);  // refuses
 void Devremove(Chan& c);                                // refuses
 int64_t Devwstat(Chan& c, Bytes entry);                 // refuses
 inline void Devnothing() {}
@@ -75,7 +76,7 @@ struct Dev {
   void (*Close)(Chan& c) = Devclose;            // the last reference is gone; errors are dropped
   int64_t (*Read)(Chan& c, Buffer buf, int64_t offset);
   BlockRef (*Bread)(Chan& c, int64_t n, int64_t offset) = Devbread;
-  int64_t (*Write)(Chan& c, Bytes data, int64_t offset);
+  int64_t (*Write)(Chan& c, Bytes data, int64_t offset) = Devwrite;
   // Of a stream that carries the messages of mounts: takes off b what there is room for,
   // and never waits. Without it each of them is a Write, by a process of the mount's own.
   void (*Bwrite)(Chan& c, BlockRef& b) = nullptr;

@@ -52,15 +52,12 @@ static int64_t dupread(Chan& c, Buffer buf, int64_t offset) {
                              f->Qid.Type, f->Qid.Vers, f->Offset.load(), f->Path ? f->Path->S : "#?"));
 }
 
-static int64_t dupwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
-
 const Dev dupdevtab = {
     .Dc = 'd',
     .Name = "dup",
     .Gen = dupgen,
     .Open = dupopen,
     .Read = dupread,
-    .Write = dupwrite,
 };
 
 }  // namespace kern

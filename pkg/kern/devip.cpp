@@ -320,8 +320,6 @@ static ChanRef ipattach(std::string_view spec) {
   return c;
 }
 
-static std::optional<Walkqid> ipwalk(Chan& c, Names names) { return Devwalk(c, names, {}, ipgen); }
-
 static int64_t ipstat(Chan& c, Buffer buf) {
   Dir d;
   {
@@ -456,8 +454,8 @@ const Dev ipdevtab = {
     .Dc = 'I',
     .Name = "ip",
     .Init = ipinit,
+    .Gen = ipgen,
     .Attach = ipattach,
-    .Walk = ipwalk,
     .Stat = ipstat,
     .Open = ipopen,
     .Close = ipclose,

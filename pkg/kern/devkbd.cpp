@@ -112,8 +112,6 @@ static int64_t kbdread(Chan& c, Buffer buf, int64_t) {
   return Isdir(c) ? Devdirread(c, buf, kbddir, Devgen) : Qread(*keyq, buf);
 }
 
-static int64_t kbdwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
-
 const Dev kbddevtab = {
     .Dc = 'b',
     .Name = "kbd",
@@ -122,7 +120,6 @@ const Dev kbddevtab = {
     .Open = kbdopen,
     .Close = kbdclose,
     .Read = kbdread,
-    .Write = kbdwrite,
 };
 
 }  // namespace kern

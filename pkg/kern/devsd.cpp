@@ -16,7 +16,6 @@ static ChanRef sdopen(ChanRef c, int omode) { return Devopen(std::move(c), omode
 static int64_t sdread(Chan& c, Buffer buf, int64_t) {
   return Isdir(c) ? Devdirread(c, buf, sddir, Devgen) : 0;
 }
-static int64_t sdwrite(Chan&, Bytes, int64_t) { Error(Eperm); }
 
 const Dev sddevtab = {
     .Dc = 'S',
@@ -24,7 +23,6 @@ const Dev sddevtab = {
     .Tab = sddir,
     .Open = sdopen,
     .Read = sdread,
-    .Write = sdwrite,
 };
 
 }  // namespace kern
