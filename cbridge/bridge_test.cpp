@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "base/task.h"
-#include "cbridge/test_game.h"
+#include "cbridge/game_test.h"
 
 namespace cbridge {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "cbridge/test_game.h"
+#include "cbridge/game_test.h"
 
 namespace cbridge {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "api/runtime/calls.h"
 #include "base/task.h"
-#include "cbridge/test_game.h"
+#include "cbridge/game_test.h"
 
 namespace cbridge {
 namespace {

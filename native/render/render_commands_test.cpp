@@ -5,7 +5,7 @@
 #include <cmath>
 #include <ctime>
 
-#include "native/render/fake_core.h"
+#include "native/render/core_test.h"
 
 namespace game_runtime {
 namespace {

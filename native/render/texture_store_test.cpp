@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "native/render/fake_core.h"
+#include "native/render/core_test.h"
 
 #define STB_IMAGE_WRITE_IMPLEMENTATION
 #define STB_IMAGE_WRITE_STATIC

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "native/render/fake_core.h"
+#include "native/render/core_test.h"
 
 namespace game_runtime {
 namespace {

@@ -6,7 +6,7 @@
 #include <atomic>
 #include <map>
 
-#include "pkg/fs9p/testing.h"
+#include "pkg/fs9p/client_test.h"
 
 namespace fs9p {
 namespace {

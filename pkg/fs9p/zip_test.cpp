@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "pkg/fs9p/testing.h"
+#include "pkg/fs9p/client_test.h"
 
 namespace fs9p {
 namespace {
