@@ -29,12 +29,17 @@ bool ReadWindowPixels(SDL_Renderer* renderer, const SDL_Rect& rect, std::vector<
   if (!read) return false;
   Surface surface(SDL_ConvertSurface(read.get(), SDL_PIXELFORMAT_XRGB8888));
   if (!surface || surface->w != rect.w || surface->h != rect.h) return false;
-
-  size_t row = size_t(rect.w) * 4;
-  pixels.resize(row * rect.h);
-  for (int y = 0; y < rect.h; ++y)
-    std::memcpy(&pixels[row * y], static_cast<uint8_t*>(surface->pixels) + surface->pitch * y, row);
+  pixels = PackedPixels(*surface);
   return true;
+}
+
+std::vector<uint8_t> PackedPixels(const SDL_Surface& surface) {
+  const size_t row = size_t(surface.w) * 4;
+  std::vector<uint8_t> pixels(row * size_t(surface.h));
+  for (int y = 0; y < surface.h; ++y)
+    std::memcpy(&pixels[row * size_t(y)],
+                static_cast<const uint8_t*>(surface.pixels) + ptrdiff_t(surface.pitch) * y, row);
+  return pixels;
 }
 
 }  // namespace game_runtime

@@ -25,4 +25,7 @@ class PixelCoordinates {
 // meaning. False when the rectangle is not wholly there.
 bool ReadWindowPixels(SDL_Renderer* renderer, const SDL_Rect& rect, std::vector<uint8_t>& pixels);
 
+// The pixels of a surface that has 4 bytes for each: rows without gaps.
+std::vector<uint8_t> PackedPixels(const SDL_Surface& surface);
+
 }  // namespace game_runtime

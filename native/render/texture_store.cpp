@@ -8,7 +8,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <span>
@@ -17,6 +16,7 @@
 
 #include "api/include/game_api.h"
 #include "native/abi_check.h"
+#include "native/render/pixels.h"
 #include "native/sdl_compat.h"
 
 namespace game_runtime {
@@ -97,13 +97,7 @@ Result<const GamePixels*> TextureStore::CPUPixels(uint32_t id) {
   Surface surface(SDL_ConvertSurface(decoded->get(), SDL_PIXELFORMAT_ABGR8888));
   if (!surface) return base::errorf("could not convert texture ID {}: {}", id, SDL_GetError());
 
-  GamePixels pixels{surface->w, surface->h, {}};
-  const size_t row = size_t(surface->w) * 4;
-  pixels.bytes.resize(row * surface->h);
-  for (int y = 0; y < surface->h; ++y)
-    std::memcpy(pixels.bytes.data() + row * y,
-                static_cast<const uint8_t*>(surface->pixels) + size_t(surface->pitch) * y, row);
-  return &(cpu_pixels_[id] = std::move(pixels));
+  return &(cpu_pixels_[id] = {surface->w, surface->h, PackedPixels(*surface)});
 }
 
 bool TextureStore::InBounds(uint32_t id, const SDL_FRect& part) const {

@@ -7,7 +7,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -15,6 +14,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/words.h"
+#include "native/render/pixels.h"
 
 namespace game_runtime {
 namespace {
@@ -127,16 +127,6 @@ Surface Fit(Surface photo, uint32_t width, uint32_t height) {
   if (scale >= 1) return photo;
   return Surface(SDL_ScaleSurface(photo.get(), std::max(1, int(photo->w * scale)),
                                   std::max(1, int(photo->h * scale)), SDL_SCALEMODE_LINEAR));
-}
-
-// Rows without gaps.
-std::vector<uint8_t> Pixels(const SDL_Surface& photo) {
-  const size_t row = size_t(photo.w) * 4;
-  std::vector<uint8_t> pixels(row * size_t(photo.h));
-  for (int y = 0; y < photo.h; ++y)
-    std::memcpy(&pixels[row * size_t(y)],
-                static_cast<const uint8_t*>(photo.pixels) + ptrdiff_t(photo.pitch) * y, row);
-  return pixels;
 }
 
 }  // namespace
@@ -253,7 +243,7 @@ bool CameraService::Shoot(Capture& capture, SDL_Surface& frame, uint64_t now,
   GameRawInputV1& answer = AddAnswer(batch, GAME_RAW_PHOTO, capture.request_id);
   answer.width = uint32_t(photo->w);
   answer.height = uint32_t(photo->h);
-  batch.AttachPayload(answer, Pixels(*photo));
+  batch.AttachPayload(answer, PackedPixels(*photo));
   return true;
 }
 
