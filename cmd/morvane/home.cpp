@@ -68,16 +68,14 @@ static Err writefile(const std::string& name, std::span<const uint8_t> data, mod
 }
 
 Result<std::string> readfile(const std::string& name) {
-  int fd = open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  const base::Fd fd(open(name.c_str(), O_RDONLY | O_CLOEXEC));
   if (fd < 0) return errno == ENOENT ? Result<std::string>(std::string()) : hosterror(name, errno);
   std::string text;
   char buf[8192];
   ssize_t n;
   while ((n = read(fd, buf, sizeof buf)) > 0 || (n < 0 && errno == EINTR))
     text.append(buf, size_t(std::max<ssize_t>(n, 0)));
-  int error = errno;
-  close(fd);
-  if (n < 0) return hosterror(name, error);
+  if (n < 0) return hosterror(name, errno);
   return text;
 }
 

@@ -1,15 +1,12 @@
 #include "pkg/fs9p/stream.h"
 
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <cerrno>
 
 #include "base/text.h"
 
 namespace fs9p {
-
-Socket::~Socket() { close(fd_); }
 
 base::Result<size_t> Socket::read(std::span<uint8_t> buf) {
   for (;;) {

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "base/error.h"
+#include "base/fd.h"
 
 namespace fs9p {
 
@@ -21,15 +22,12 @@ class Stream {
 class Socket : public Stream {
  public:
   explicit Socket(int fd) : fd_(fd) {}
-  Socket(const Socket&) = delete;
-  Socket& operator=(const Socket&) = delete;
-  ~Socket() override;
 
   base::Result<size_t> read(std::span<uint8_t> buf) override;
   base::Err write(std::span<const uint8_t> bytes) override;
 
  private:
-  int fd_;
+  const base::Fd fd_;
 };
 
 }  // namespace fs9p

@@ -16,8 +16,8 @@ Err trouble() { return Err(base::hosterror(errno)); }
 }  // namespace
 
 Result<File> File::Open(const std::string& folder, const std::string& path) {
-  int fd = open((folder + "/" + path).c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
-  if (fd >= 0) return File(fd);
+  base::Fd fd(open((folder + "/" + path).c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+  if (fd >= 0) return File(std::move(fd));
   if (errno == ENOENT) return ErrNoFile;
   return trouble();
 }
@@ -35,7 +35,7 @@ runtime::AssetRead File::Read(std::span<uint8_t> to) {
 }
 
 Err File::Close() {
-  int fd = std::exchange(fd_, -1);
+  const int fd = fd_.release();
   return fd < 0 || close(fd) == 0 ? Err() : trouble();
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "api/runtime/runtime.h"
+#include "base/fd.h"
 
 namespace assets {
 
@@ -21,9 +22,6 @@ class File {
   // with ErrNoFile when there is none.
   static Result<File> Open(const std::string& folder, const std::string& path);
 
-  File(File&& from) : fd_(std::exchange(from.fd_, -1)) {}
-  ~File() { Close(); }
-
   struct Status {
     bool regular;  // a plain file, not a folder, pipe, device...
     uint64_t size;
@@ -34,8 +32,8 @@ class File {
   Err Close();
 
  private:
-  explicit File(int fd) : fd_(fd) {}
-  int fd_;  // or -1
+  explicit File(base::Fd fd) : fd_(std::move(fd)) {}
+  base::Fd fd_;
 };
 
 }  // namespace assets
