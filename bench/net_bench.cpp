@@ -77,7 +77,8 @@ static void guesttcp(benchmark::State& state) {
 static void hosttcp(benchmark::State& state) {
   Sender peer;
   int fd = socket(AF_INET, SOCK_STREAM, 0);
-  if (connect(fd, reinterpret_cast<sockaddr*>(&peer.at), sizeof peer.at) < 0) return state.SkipWithError("no peer");
+  if (connect(fd, reinterpret_cast<sockaddr*>(&peer.at), sizeof peer.at) < 0)
+    return state.SkipWithError("no peer");
   receive(state, [&](Buffer buf) { return read(fd, buf.data(), buf.size()); });
   close(fd);
 }

@@ -46,7 +46,8 @@ static void hostpipe(benchmark::State& state) {
   });
   std::vector<uint8_t> data(kWrite, 1);
   for (auto _ : state) {
-    for (int i = 0; i < kBatch; ++i) benchmark::DoNotOptimize(write(fd[1], data.data(), data.size()));
+    for (int i = 0; i < kBatch; ++i)
+      benchmark::DoNotOptimize(write(fd[1], data.data(), data.size()));
   }
   state.SetBytesProcessed(int64_t(state.iterations()) * kBatch * int64_t(kWrite));
   close(fd[1]);

@@ -94,12 +94,15 @@ struct App : runtime::Game,
   Err HandleLifecycle(const runtime::LifecycleEvent& event) override {
     if (event.Kind == runtime::LifecyclePause) guest::Pause();
     if (event.Kind == runtime::LifecycleResume) guest::Resume();
-    if (event.Kind == runtime::LifecyclePause || event.Kind == runtime::LifecycleLowMemory) guest::Trim();
+    if (event.Kind == runtime::LifecyclePause || event.Kind == runtime::LifecycleLowMemory)
+      guest::Trim();
     return {};
   }
 
   runtime::Host* HostRequests() override { return host_.get(); }
-  std::span<runtime::Framebuffer* const> Framebuffers() override { return display_->Framebuffers(); }
+  std::span<runtime::Framebuffer* const> Framebuffers() override {
+    return display_->Framebuffers();
+  }
 
   // Input comes as raw input, and pictures as framebuffers.
   Err HandleInput(std::span<const runtime::InputEvent>) override { return {}; }

@@ -46,7 +46,8 @@ Result<std::string> datadir() {
 Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name) {
   if (name == "-") {
     if (embeddedroot().empty())
-      return Err("no root built in: install the ARM cross compiler and build again, or name a root");
+      return Err(
+          "no root built in: install the ARM cross compiler and build again, or name a root");
     return fs9p::openzip(embeddedroot());
   }
   if (!name.ends_with(".zip")) return std::shared_ptr<fs9p::Tree>();

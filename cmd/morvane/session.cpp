@@ -31,13 +31,15 @@ static constexpr std::string_view kUsage =
     "usage: Morvane [-u user] [-tmp dir] [-usr dir] [root|root.zip|- [program [arg...]]]\n";
 
 static Err usage(std::string_view problem = {}) {
-  return Err(problem.empty() ? std::string(kUsage) : fmt::format("Morvane: {}\n{}", problem, kUsage));
+  return Err(problem.empty() ? std::string(kUsage)
+                             : fmt::format("Morvane: {}\n{}", problem, kUsage));
 }
 
 Result<Session> parseargs(std::span<const std::string> args) {
   Session s;
   s.user = "glenda";
-  const std::pair<std::string_view, std::string*> options[] = {{"u", &s.user}, {"tmp", &s.tmp}, {"usr", &s.usr}};
+  const std::pair<std::string_view, std::string*> options[] = {
+      {"u", &s.user}, {"tmp", &s.tmp}, {"usr", &s.usr}};
 
   while (!args.empty() && args[0].size() > 1 && args[0][0] == '-') {
     std::string_view option = args[0];
@@ -61,7 +63,8 @@ Result<Session> parseargs(std::span<const std::string> args) {
   }
 
   // The user's name is a folder's too.
-  if (s.user.empty() || s.user == "." || s.user == ".." || s.user.find_first_of("/\0"sv) != s.user.npos)
+  if (s.user.empty() || s.user == "." || s.user == ".." ||
+      s.user.find_first_of("/\0"sv) != s.user.npos)
     return usage(fmt::format("{} is no user name", base::quote(s.user)));
 
   if (!args.empty()) {
@@ -123,9 +126,9 @@ Err startkeyboard() {
 // Gives the kernel its screen, as the user likes it.
 void openscreen(const std::string& user) {
   Result<std::string> data = datadir();
-  screen::Options options = screenoptions(data ? *data + "/settings.json" : "", user, [](const Err& err) {
-    fmt::print(stderr, "Morvane: settings: {}\n", err.text());
-  });
+  screen::Options options = screenoptions(
+      data ? *data + "/settings.json" : "", user,
+      [](const Err& err) { fmt::print(stderr, "Morvane: settings: {}\n", err.text()); });
   // Other processes still run when the window closes, so the program ends at once.
   options.OnClose = [] {
     removetemp();

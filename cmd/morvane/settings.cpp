@@ -72,7 +72,9 @@ Err store(const std::string& path, const Users& users) {
     if (!e.Window.empty()) object["window"] = e.Window;
     if (!e.Screen.empty()) object["screen"] = e.Screen;
   }
-  std::string text = ordered_json{{"users", all}}.dump(1, '\t', false, ordered_json::error_handler_t::replace) + "\n";
+  std::string text =
+      ordered_json{{"users", all}}.dump(1, '\t', false, ordered_json::error_handler_t::replace) +
+      "\n";
   return replacefile(path, text);
 }
 
@@ -125,7 +127,8 @@ screen::Options screenoptions(const std::string& path, const std::string& user,
   if (Err err = load(path, users)) warn(err);
   const Entry& e = users[user];
   Termsettings saved;
-  if (e.Scale && (*e.Scale == 0 || (*e.Scale >= 0.1 && *e.Scale <= 16))) options.Scale = saved.Scale = *e.Scale;
+  if (e.Scale && (*e.Scale == 0 || (*e.Scale >= 0.1 && *e.Scale <= 16)))
+    options.Scale = saved.Scale = *e.Scale;
   if (auto window = parsewh(e.Window)) {
     options.Geometry = sizetext(*window);
     saved.Window = *window;

@@ -30,11 +30,13 @@ struct Settings : testing::Test {
 };
 
 TEST_F(Settings, AreKeptForEachUser) {
-  EXPECT_FALSE(options().OnSave({.Scale = 0, .Window = {800, 600}, .Screen = screen::ScreenFullHD}));
+  EXPECT_FALSE(
+      options().OnSave({.Scale = 0, .Window = {800, 600}, .Screen = screen::ScreenFullHD}));
   EXPECT_FALSE(options("alice").OnSave({.Scale = 2.5}));
   EXPECT_EQ(*readfile(path),
             "{\n\t\"users\": {\n\t\t\"alice\": {\n\t\t\t\"scale\": 2.5\n\t\t},\n\t\t\"glenda\": {\n"
-            "\t\t\t\"scale\": 0.0,\n\t\t\t\"window\": \"800x600\",\n\t\t\t\"screen\": \"fullhd\"\n\t\t}\n\t}\n}\n");
+            "\t\t\t\"scale\": 0.0,\n\t\t\t\"window\": \"800x600\",\n"
+            "\t\t\t\"screen\": \"fullhd\"\n\t\t}\n\t}\n}\n");
   auto o = options();
   EXPECT_EQ(o.Scale, 0);
   EXPECT_EQ(o.Geometry, "800x600");
@@ -89,7 +91,8 @@ TEST_F(Settings, AreSavedByOneProgramAfterTheOther) {
 }
 
 TEST_F(Settings, NeverOverwriteADamagedFile) {
-  for (const char* text : {"{\"users\": {", "[]", R"({"users": "glenda"})", R"({"users": {"alice": 2}})"}) {
+  for (const char* text :
+       {"{\"users\": {", "[]", R"({"users": "glenda"})", R"({"users": {"alice": 2}})"}) {
     ASSERT_FALSE(replacefile(path, text));
     auto o = options();
     EXPECT_TRUE(warning.starts_with(path + ": ")) << text << warning;
@@ -108,7 +111,8 @@ struct Root : fs9p::Tree {
     return {};
   }
   base::Result<std::vector<std::string>> list(std::string_view path) override {
-    return path == "usr/glenda" ? std::vector<std::string>{"lib"} : std::vector<std::string>{"profile"};
+    return path == "usr/glenda" ? std::vector<std::string>{"lib"}
+                                : std::vector<std::string>{"profile"};
   }
   base::Result<fs9p::Contents> read(std::string_view) override {
     if (damaged) return base::Err("damaged");
@@ -127,7 +131,8 @@ TEST_F(Settings, AHomeAppearsWholeOrNotAtAll) {
   root.damaged = false;
   EXPECT_FALSE(MakeHome(root, usr, "alice"));
   EXPECT_EQ(*readfile(home + "/lib/profile"), "hi!\n");
-  EXPECT_EQ(fs::status(home + "/lib/profile").permissions() & fs::perms::owner_write, fs::perms::owner_write);
+  EXPECT_EQ(fs::status(home + "/lib/profile").permissions() & fs::perms::owner_write,
+            fs::perms::owner_write);
   EXPECT_EQ(std::distance(fs::directory_iterator(usr), {}), 1) << "nothing else is left";
 
   fs::remove_all(home + "/lib");
@@ -156,7 +161,8 @@ TEST(Commandline, IsReadOrRefused) {
       {{"-u", "alice", "-tmp=/t", "root.zip", "/bin/ls", "-l"}, "root.zip alice  /t /bin/ls -l"},
       {{"--usr", "/u", "--", "-"}, "- glenda /u "},
       {{"-", "-x"}, "- glenda   -x"},
-      {{"-h"}, "usage: Morvane [-u user] [-tmp dir] [-usr dir] [root|root.zip|- [program [arg...]]]"},
+      {{"-h"},
+       "usage: Morvane [-u user] [-tmp dir] [-usr dir] [root|root.zip|- [program [arg...]]]"},
       {{"-x"}, "Morvane: there is no option -x"},
       {{"-u"}, "Morvane: option -u needs a value"},
       {{"-u", "..", "-"}, "Morvane: \"..\" is no user name"},

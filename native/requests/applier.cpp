@@ -64,7 +64,7 @@ constexpr uint32_t kMaxReadbackSide = 16384;
 std::string Text(std::span<const uint8_t> payload) { return {payload.begin(), payload.end()}; }
 
 // X11 keeps the old title unless the locale has all characters of the new one, and programs begin
-// with a locale of ASCII. Only such a title gets another: old tools cannot read what X11 makes of it.
+// with a locale of ASCII. Only titles that need another get it, since old tools cannot read those.
 void SetTitle(SDL_Window* window, const std::string& title) {
   const bool ascii = std::ranges::all_of(title, [](char c) { return uint8_t(c) < 0x80; });
   const std::string before = std::setlocale(LC_CTYPE, nullptr);

@@ -85,7 +85,8 @@ TEST_F(Guest, SeesTheDevicesAsFiles) {
             "cam0.depth cam0.jpg cam1.jpg camctl cameras light location notification");
   EXPECT_LE(host->listed, 3) << "each of them takes a frame";
   host->listed = 0;
-  for (auto name : {"light", "location", "cons", "no-such-file"}) kern::Sysstat(fmt::format("#N/{}", name), {});
+  for (auto name : {"light", "location", "cons", "no-such-file"})
+    kern::Sysstat(fmt::format("#N/{}", name), {});
   EXPECT_EQ(host->listed, 0) << "only a camera's name is worth it";
   EXPECT_EQ(kern::get("#N/cameras"), "cam0 back wide 64x48 depth\ncam1 front wide 640x480\n");
   EXPECT_EQ(kern::get("#N/light"), "   7.000000\n");

@@ -1,8 +1,8 @@
 // A 9P2000 server for a tree of files that never changes.
 //
-// Files are read whole when they are opened. All who have a file open share its
-// bytes, and they are kept for later opens up to a limit; Trim forgets them. One server may serve many streams at
-// once, each from a task of its own.
+// Files are read whole when they are opened. All who have a file open share its bytes, and
+// they are kept for later opens up to a limit; Trim forgets them. One server may serve many
+// streams at once, each from a task of its own.
 #pragma once
 
 #include <cstdint>

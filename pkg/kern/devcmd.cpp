@@ -167,7 +167,8 @@ static void describe(Chan& c, uint64_t number, int file, Dir& dp) {
                {"ctl", 0},           {"status", 0444},      {"wait", 0444}};
   auto [name, perm] = files[file];
   Qid qid{.Path = number << kNumbershift | uint64_t(file), .Type = perm & DMDIR ? QTDIR : QTFILE};
-  if (file < Qconv) return Devdir(c, qid, name, 0, file == Qtop ? std::string_view(Eve) : "cmd", perm, dp);
+  if (file < Qconv)
+    return Devdir(c, qid, name, 0, file == Qtop ? std::string_view(Eve) : "cmd", perm, dp);
 
   CmdConv& v = convof(qid);
   std::lock_guard lock(v.L);

@@ -47,9 +47,10 @@ static ChanRef dupopen(ChanRef c, int omode) {
 static int64_t dupread(Chan& c, Buffer buf, int64_t offset) {
   if (Isdir(c)) return Devdirread(c, buf, {}, dupgen);
   ChanRef f = Fdtochan(fdof(c), -1, false);
-  return Readstr(offset, buf,
-                 fmt::format("{:11o} 0x{:x} 0x{:02x} 0x{:08x} {:11} {}\n", f->Mode, f->Qid.Path,
-                             f->Qid.Type, f->Qid.Vers, f->Offset.load(), f->Path ? f->Path->S : "#?"));
+  return Readstr(
+      offset, buf,
+      fmt::format("{:11o} 0x{:x} 0x{:02x} 0x{:08x} {:11} {}\n", f->Mode, f->Qid.Path, f->Qid.Type,
+                  f->Qid.Vers, f->Offset.load(), f->Path ? f->Path->S : "#?"));
 }
 
 const Dev dupdevtab = {

@@ -70,7 +70,8 @@ static int envgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
   }
   Egrp& g = envgrp();
   std::shared_lock lock(g.Lock);
-  auto e = !name.empty() ? byname(g, name) : g.Ent.begin() + std::min<ptrdiff_t>(i, std::ssize(g.Ent));
+  auto e =
+      !name.empty() ? byname(g, name) : g.Ent.begin() + std::min<ptrdiff_t>(i, std::ssize(g.Ent));
   if (e == g.Ent.end()) return -1;
   // A long name of the host's is listed shortened, but found by all of it.
   std::string shown = name.empty() ? Kstrcpy((*e)->Name, kMaxname + 1) : std::string(name);

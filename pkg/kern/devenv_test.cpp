@@ -47,7 +47,9 @@ TEST_F(Variables, HaveLimits) {
   }
   EXPECT_EQ(readsome(fd, 10, int64_t(1) << 32), "");
   EXPECT_EQ(readsome(fd, 20000, 0), most);
-  EXPECT_EQ(failed(Syscreate("/env/" + std::string(128, 'n'), OWRITE, 0666)).substr(0, Enamelong.size()), Enamelong);
+  EXPECT_EQ(
+      failed(Syscreate("/env/" + std::string(128, 'n'), OWRITE, 0666)).substr(0, Enamelong.size()),
+      Enamelong);
   EXPECT_EQ(failed(Sysopen("/env", OWRITE)), "permission denied: '/env'");
   EXPECT_EQ(failed(Sysopen("#ex", OREAD)), Ebadarg);
 }

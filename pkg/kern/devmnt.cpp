@@ -139,7 +139,8 @@ static int64_t transfer(Chan& c, size_t size, Request request, Finish finish) {
 static int64_t mntread(Chan& c, Buffer buf, int64_t offset) {
   size_t n = 0;
   auto request = [&](size_t done, uint32_t count) -> Fcall {
-    return {.Type = Tread, .Fid = uint32_t(c.Fid), .Offset = offset + int64_t(done), .Count = count};
+    return {
+        .Type = Tread, .Fid = uint32_t(c.Fid), .Offset = offset + int64_t(done), .Count = count};
   };
   auto finish = [&](Mntreply& r, size_t done, uint32_t count) {
     const size_t part = size_t(Readblist(r.B.get(), buf.subspan(done, count), 0));

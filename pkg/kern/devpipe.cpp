@@ -39,7 +39,8 @@ static Queue& inqueue(Chan& c) { return *c.aux<Pipe>().queue[fileof(c) == Qdata1
 static Queue& outqueue(Chan& c) { return *c.aux<Pipe>().queue[fileof(c) == Qdata0]; }
 
 static void describe(Chan& c, int file, Dir& dp) {
-  Qid qid{.Path = (c.Qid.Path & ~kFilemask) | uint64_t(file), .Type = file == Qdir ? QTDIR : QTFILE};
+  Qid qid{.Path = (c.Qid.Path & ~kFilemask) | uint64_t(file),
+          .Type = file == Qdir ? QTDIR : QTFILE};
   int64_t length = file == Qdir ? 0 : Qlen(*c.aux<Pipe>().queue[file - Qdata0]);
   Devdir(c, qid, names[file], length, Eve, file == Qdir ? 0555 : 0600, dp);
 }

@@ -69,7 +69,8 @@ static int srvgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
   }
   Registry& r = registry();
   std::shared_lock lock(r.lk);
-  auto s = !name.empty() ? byname(name) : r.services.begin() + std::min<ptrdiff_t>(i, std::ssize(r.services));
+  auto s = !name.empty() ? byname(name)
+                         : r.services.begin() + std::min<ptrdiff_t>(i, std::ssize(r.services));
   if (s == r.services.end()) return -1;
   Devdir(c, {.Path = s->path}, s->name, 0, s->owner, s->perm, dp);
   return 1;
@@ -114,7 +115,8 @@ static int64_t srvread(Chan& c, Buffer buf, int64_t) {
 static int32_t descriptor(std::string_view text) {
   text = base::trim(text.substr(0, text.find_last_not_of('\0') + 1));
 
-  static constexpr std::pair<std::string_view, int> prefixes[] = {{"0x", 16}, {"0o", 8}, {"0b", 2}, {"0", 8}};
+  static constexpr std::pair<std::string_view, int> prefixes[] = {
+      {"0x", 16}, {"0o", 8}, {"0b", 2}, {"0", 8}};
   int radix = 10;
   for (auto [prefix, its] : prefixes) {
     if (text.size() <= prefix.size() || !text.starts_with(prefix)) continue;

@@ -28,7 +28,8 @@ static Bytes first(Bytes entries) { return entries.first(GBIT16(entries) + 2u); 
 static void checkentries(Bytes entries) {
   while (!entries.empty()) {
     size_t size = entries.size() < 2 ? 0 : GBIT16(entries) + 2u;
-    if (size > entries.size() || fcall::Statcheck(entries.first(size)) < 0) Error("oops in rockfix");
+    if (size > entries.size() || fcall::Statcheck(entries.first(size)) < 0)
+      Error("oops in rockfix");
     entries = entries.subspan(size);
   }
 }
@@ -58,7 +59,8 @@ static std::vector<uint8_t> mountedentry(Bytes entry) {
   try {
     Dir d = Dirchanstat(*file);
     d.Name.assign(reinterpret_cast<const char*>(&entry[43]), GBIT16(entry.subspan(41)));
-    std::vector<uint8_t> shown(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() + d.Muid.size());
+    std::vector<uint8_t> shown(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() +
+                               d.Muid.size());
     shown.resize(fcall::ConvD2M(d, shown));
     return shown;
   } catch (const Kerror& e) {

@@ -27,7 +27,8 @@ TEST_F(Processes, AnErrorEndsOnlyItsProcess) {
   std::weak_ptr<Proc> alive = p;
   p.reset();
   while (!alive.expired()) std::this_thread::yield();
-  EXPECT_NE(kmesg().find("kproc failing: unhandled error: file does not exist\n"), std::string::npos);
+  EXPECT_NE(kmesg().find("kproc failing: unhandled error: file does not exist\n"),
+            std::string::npos);
 }
 
 // Its last files are closed while it still has its own environment, where one is removed.

@@ -62,11 +62,13 @@ Sysint Syscreate(std::string_view name, int64_t mode, uint32_t perm);
 Sysint Sysdup(int64_t fd0, int64_t fd1);  // fd1 -1: any free one
 Sysint Sysfstat(int64_t fd, Buffer buf);
 Sysint Sysfwstat(int64_t fd, Bytes entry);
-Sysint Sysmount(int64_t fd, int64_t afd, std::string_view onto, int64_t flag, std::string_view spec);
+Sysint Sysmount(int64_t fd, int64_t afd, std::string_view onto, int64_t flag,
+                std::string_view spec);
 Sysint Sysunmount(std::string_view what, std::string_view from);  // what empty: all
 Sysint Sysopen(std::string_view name, int64_t mode);
 Sysint Syspipe(int64_t (&fd)[2]);
-Sysint Syspread(int64_t fd, Buffer buf, int64_t offset);  // offset -1: the channel's, which advances
+// Offset -1: the channel's own, which advances.
+Sysint Syspread(int64_t fd, Buffer buf, int64_t offset);
 Sysint Syspwrite(int64_t fd, Bytes data, int64_t offset);
 Sysint Sysread(int64_t fd, Buffer buf);
 Sysint Syswrite(int64_t fd, Bytes data);

@@ -80,7 +80,8 @@ void Newfds(std::span<ChanRef> channels, uint8_t flag, int64_t* fds) {
     fds[i] = int64_t(table.free(next));
     next = size_t(fds[i]) + 1;
   }
-  for (size_t i = 0; i < channels.size(); ++i) table.put(size_t(fds[i]), std::move(channels[i]), flag);
+  for (size_t i = 0; i < channels.size(); ++i)
+    table.put(size_t(fds[i]), std::move(channels[i]), flag);
 }
 
 int Newfd(ChanRef c, int mode) {

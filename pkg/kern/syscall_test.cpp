@@ -39,7 +39,8 @@ TEST_F(Descriptors, ManyAreWarnedOfAndTheTableHasAnEnd) {
   EXPECT_EQ(failed(Syspipe(fd)), Enofd);
   for (int i = 100; i < 5000; i += 100) {
     std::string said = readsome(1);
-    EXPECT_TRUE(said.ends_with(fmt::format("warning: process exceeds {} file descriptors\n", i))) << said;
+    EXPECT_TRUE(said.ends_with(fmt::format("warning: process exceeds {} file descriptors\n", i)))
+        << said;
   }
   ok(Syswrite(0, bytes("end")));
   EXPECT_EQ(readsome(1), "end");
@@ -48,7 +49,8 @@ TEST_F(Descriptors, ManyAreWarnedOfAndTheTableHasAnEnd) {
 TEST_F(Descriptors, AllowWhatTheyWereOpenedFor) {
   up->Egrp = Newegrp();
   put("#e/x", "");
-  int64_t fds[] = {ok(Sysopen("#e/x", OREAD)), ok(Sysopen("#e/x", OWRITE)), ok(Sysopen("#e/x", ORDWR))};
+  int64_t fds[] = {ok(Sysopen("#e/x", OREAD)), ok(Sysopen("#e/x", OWRITE)),
+                   ok(Sysopen("#e/x", ORDWR))};
   struct {
     int mode;
     bool allowed[3];
@@ -76,7 +78,8 @@ TEST_F(Descriptors, AreFiles) {
   EXPECT_EQ(up->Fgrp->Fd[size_t(again)].C.get(), up->Fgrp->Fd[1].C.get());
 
   int64_t dir = ok(Sysopen("/", OREAD));
-  EXPECT_EQ(failed(Sysopen(fmt::format("#d/{}", dir), OWRITE)).substr(0, Ebadusefd.size()), Ebadusefd);
+  EXPECT_EQ(failed(Sysopen(fmt::format("#d/{}", dir), OWRITE)).substr(0, Ebadusefd.size()),
+            Ebadusefd);
   int64_t ctl = ok(Sysopen(fmt::format("#d/{}ctl", dir), OREAD));
   std::string line = "          0 0x0 0x80 0x00000000           0 /\n";
   EXPECT_EQ(readsome(ctl), line);

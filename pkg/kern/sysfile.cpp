@@ -201,7 +201,8 @@ Sysint Sysbind(std::string_view what, std::string_view onto, int64_t flag) {
   });
 }
 
-Sysint Sysmount(int64_t fd, int64_t afd, std::string_view onto, int64_t flag, std::string_view spec) {
+Sysint Sysmount(int64_t fd, int64_t afd, std::string_view onto, int64_t flag,
+                std::string_view spec) {
   return syscall([&]() -> int64_t {
     checkflag(flag);
     if (Devmasked(*up->Pgrp, Devno('M'))) Error("mount/attach disallowed");

@@ -12,9 +12,9 @@
 namespace screen {
 
 bool convertible(uint32_t chan) {
-  constexpr uint32_t formats[] = {draw::GREY1, draw::GREY2, draw::GREY4,  draw::GREY8,  draw::CMAP8,
-                                  draw::RGB15, draw::RGB16, draw::RGB24,  draw::BGR24,  draw::ARGB32,
-                                  draw::XRGB32, draw::ABGR32, draw::XBGR32};
+  constexpr uint32_t formats[] = {
+      draw::GREY1, draw::GREY2, draw::GREY4,  draw::GREY8,  draw::CMAP8,  draw::RGB15, draw::RGB16,
+      draw::RGB24, draw::BGR24, draw::ARGB32, draw::XRGB32, draw::ABGR32, draw::XBGR32};
   return std::ranges::find(formats, chan) != std::end(formats);
 }
 
@@ -68,7 +68,8 @@ void grey(std::span<uint8_t> to, const uint8_t* row, int64_t x0) {
 
 }  // namespace
 
-void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t chan, const Palette& palette) {
+void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t chan,
+             const Palette& palette) {
   switch (chan) {
     case draw::GREY1:
       return grey<1>(to, row, x0);
@@ -95,9 +96,11 @@ void convert(std::span<uint8_t> to, const uint8_t* row, int64_t x0, uint32_t cha
           },
           [](auto v) { return (v >> 8 & 0xF8) | v >> 13; });
     case draw::RGB24:
-      return fill(to, x0, [=](int64_t x) { return pixel(row[3 * x + 2], row[3 * x + 1], row[3 * x]); });
+      return fill(to, x0,
+                  [=](int64_t x) { return pixel(row[3 * x + 2], row[3 * x + 1], row[3 * x]); });
     case draw::BGR24:
-      return fill(to, x0, [=](int64_t x) { return pixel(row[3 * x], row[3 * x + 1], row[3 * x + 2]); });
+      return fill(to, x0,
+                  [=](int64_t x) { return pixel(row[3 * x], row[3 * x + 1], row[3 * x + 2]); });
     case draw::ABGR32:
     case draw::XBGR32:
       return fill(to, x0, [=](int64_t x) {

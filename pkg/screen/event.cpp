@@ -72,14 +72,15 @@ void traceevent(const Event& e) {
   switch (e.Type) {
     case EventKeyDown:
     case EventKeyUp:
-      fmt::print(stderr, "kbd: host key {} key={:#x} shiftkey={:#x} mod={:#06x} repeat={}\n", e.Down ? "down" : "up",
-                 e.Key, e.ShiftKey, e.Mod, e.Repeat);
+      fmt::print(stderr, "kbd: host key {} key={:#x} shiftkey={:#x} mod={:#06x} repeat={}\n",
+                 e.Down ? "down" : "up", e.Key, e.ShiftKey, e.Mod, e.Repeat);
       break;
     case EventTextInput:
       fmt::print(stderr, "kbd: host text {} mod={:#06x}\n", base::quote(e.Text), e.Mod);
       break;
     case EventTextEditing:
-      fmt::print(stderr, "kbd: host pre-edit {} cursor={} selected={}\n", base::quote(e.Text), e.Start, e.Length);
+      fmt::print(stderr, "kbd: host pre-edit {} cursor={} selected={}\n", base::quote(e.Text),
+                 e.Start, e.Length);
       break;
     default:
       break;

@@ -48,13 +48,15 @@ struct Special {
 };
 
 constexpr Special special[] = {
-    {0x08, Kbs},     {0x09, '\t'},     {0x0D, '\n'},    {0x1B, Kesc},   {0x7F, Kdel},   {0x40000039, Kcaps},
-    {0x40000047, Kscroll}, {0x40000049, Kins}, {0x4000004A, Khome}, {0x4000004B, Kpgup}, {0x4000004D, Kend},
-    {0x4000004E, Kpgdown}, {0x4000004F, Kright}, {0x40000050, Kleft}, {0x40000051, Kdown}, {0x40000052, Kup},
-    {0x40000058, '\n'}, {0x4000007F, Kmute}, {0x40000080, Kvolup}, {0x40000081, Kvoldn}, {0x400000BA, '\t'},
-    {0x400000BB, Kbs}, {0x400000CD, ' '}, {0x400000E0, Kctl}, {0x400000E1, Kshift}, {0x400000E2, Kalt},
-    {0x400000E3, Kmod4}, {0x400000E4, Kctl}, {0x400000E5, Kshift}, {0x400000E6, Kalt}, {0x400000E7, Kmod4},
-    {0x40000101, Kaltgr}, {0x40000106, Kpause}, {0x4000010B, Ksfwd}, {0x4000010C, Ksbwd}, {0x4000010F, Kpause},
+    {0x08, Kbs},          {0x09, '\t'},        {0x0D, '\n'},          {0x1B, Kesc},
+    {0x7F, Kdel},         {0x40000039, Kcaps}, {0x40000047, Kscroll}, {0x40000049, Kins},
+    {0x4000004A, Khome},  {0x4000004B, Kpgup}, {0x4000004D, Kend},    {0x4000004E, Kpgdown},
+    {0x4000004F, Kright}, {0x40000050, Kleft}, {0x40000051, Kdown},   {0x40000052, Kup},
+    {0x40000058, '\n'},   {0x4000007F, Kmute}, {0x40000080, Kvolup},  {0x40000081, Kvoldn},
+    {0x400000BA, '\t'},   {0x400000BB, Kbs},   {0x400000CD, ' '},     {0x400000E0, Kctl},
+    {0x400000E1, Kshift}, {0x400000E2, Kalt},  {0x400000E3, Kmod4},   {0x400000E4, Kctl},
+    {0x400000E5, Kshift}, {0x400000E6, Kalt},  {0x400000E7, Kmod4},   {0x40000101, Kaltgr},
+    {0x40000106, Kpause}, {0x4000010B, Ksfwd}, {0x4000010C, Ksbwd},   {0x4000010F, Kpause},
 };
 
 // The number pad without Num Lock, from 1 to the period, and what its keys say.
@@ -63,7 +65,8 @@ constexpr int32_t pad[] = {Kend, Kdown, Kpgdown, Kleft, 0, Kright, Khome, Kup, K
 constexpr std::string_view padtext = "/*-+\n1234567890.";
 
 bool ismodifier(int32_t rune) {
-  return rune == Kalt || rune == Kshift || rune == Kctl || rune == Kcaps || rune == Kaltgr || rune == Kmod4;
+  return rune == Kalt || rune == Kshift || rune == Kctl || rune == Kcaps || rune == Kaltgr ||
+         rune == Kmod4;
 }
 bool ischaracter(uint32_t key) { return key && !(key & (kScancode | kExtended)); }
 
@@ -87,7 +90,8 @@ std::optional<int32_t> Keyrune(uint32_t key, uint16_t mod, Mousemode mode) {
     if (!(mod & ModNum)) return pad[key - kPad];
     return {};
   }
-  if ((scancode >= 0x54 && scancode <= 0x57) || scancode == 0x67) return {};  // the pad's other characters
+  const bool padcharacter = (scancode >= 0x54 && scancode <= 0x57) || scancode == 0x67;
+  if (padcharacter) return {};
   return 0;
 }
 
@@ -260,7 +264,9 @@ int input::chord(uint16_t mod) {
   return mod & ModGui ? 4 : buttons_;
 }
 
-void input::track(int buttons, const Event& e) { k_.Absmousetrack(x_, y_, buttons, uint32_t(e.Timestamp / 1'000'000)); }
+void input::track(int buttons, const Event& e) {
+  k_.Absmousetrack(x_, y_, buttons, uint32_t(e.Timestamp / 1'000'000));
+}
 
 void input::mouse(const Event& e, float scale) {
   const int bit = e.Button >= 1 && e.Button <= 3 ? 1 << (e.Button - 1) : 0;
@@ -312,7 +318,9 @@ std::string quoted(int32_t rune) {  // as a character, in single quotes
 
 struct Tracer final : Kernel {
   explicit Tracer(Kernel& kernel) : k(kernel) {}
-  void Absmousetrack(int x, int y, int b, uint32_t msec) override { k.Absmousetrack(x, y, b, msec); }
+  void Absmousetrack(int x, int y, int b, uint32_t msec) override {
+    k.Absmousetrack(x, y, b, msec);
+  }
   void Mousetrack(int dx, int dy, int b, uint32_t msec) override { k.Mousetrack(dx, dy, b, msec); }
   void Screenresize(Rectangle r) override { k.Screenresize(r); }
   void Kbdkey(int32_t rune, bool down) override {

@@ -17,11 +17,17 @@ struct InputTest : testing::Test {
   input in{kernel, MouseX11, MacoptionNative, CommandMac};
 
   static Event keyevent(uint32_t key, bool down, uint16_t mod = 0, bool repeat = false) {
-    return {.Type = down ? EventKeyDown : EventKeyUp, .Key = key, .Mod = mod, .Down = down, .Repeat = repeat};
+    return {.Type = down ? EventKeyDown : EventKeyUp,
+            .Key = key,
+            .Mod = mod,
+            .Down = down,
+            .Repeat = repeat};
   }
   void down(uint32_t key, uint16_t mod = 0) { in.key(keyevent(key, true, mod)); }
   void up(uint32_t key, uint16_t mod = 0) { in.key(keyevent(key, false, mod)); }
-  void text(std::string_view s, uint16_t mod = 0) { in.text({.Type = EventTextInput, .Mod = mod, .Text = std::string(s)}); }
+  void text(std::string_view s, uint16_t mod = 0) {
+    in.text({.Type = EventTextInput, .Mod = mod, .Text = std::string(s)});
+  }
   Lines sent() { return std::exchange(kernel.list, {}); }
 };
 
@@ -104,10 +110,15 @@ TEST_F(InputTest, ControlMakesControlCharacters) {
     down(c.key, c.mod);
     text("c", c.mod);  // some hosts send it all the same
     up(c.key, 0);      // Control has gone first
-    EXPECT_EQ(sent(), (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
+    EXPECT_EQ(sent(),
+              (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
   }
   // A Russian layout.
-  in.key({.Type = EventKeyDown, .Key = SDLK_C, .ShiftKey = 0x441, .Mod = SDL_KMOD_LCTRL, .Down = true});
+  in.key({.Type = EventKeyDown,
+          .Key = SDLK_C,
+          .ShiftKey = 0x441,
+          .Mod = SDL_KMOD_LCTRL,
+          .Down = true});
   up(SDLK_C);
   EXPECT_EQ(sent(), (Lines{"key 3 down", "key 3 up"}));
   // With AltGr it belongs to the layout.
@@ -133,7 +144,8 @@ TEST_F(InputTest, AltLeavesTheCharacterToTheKey) {
     in.key(c.key);
     text("x", c.key.Mod);  // some hosts send it all the same
     up(c.key.Key);
-    EXPECT_EQ(sent(), (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
+    EXPECT_EQ(sent(),
+              (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
   }
   for (uint16_t mod : {SDL_KMOD_MODE, SDL_KMOD_MODE | SDL_KMOD_LALT}) {
     down(SDLK_Q, mod);
@@ -167,8 +179,9 @@ TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
 
 TEST_F(InputTest, ComposedTextIsShownWhereItWillBe) {
   in.editing({.Type = EventTextEditing, .Text = "ab", .Start = 1});
-  const Lines shown{"key 5b down", "key 5b up", "key 61 down", "key 61 up", "key 62 down", "key 62 up",
-                    "key 5d down", "key 5d up", "key f011 down", "key f011 up", "key f011 down", "key f011 up"};
+  const Lines shown{"key 5b down",   "key 5b up",   "key 61 down",   "key 61 up",
+                    "key 62 down",   "key 62 up",   "key 5d down",   "key 5d up",
+                    "key f011 down", "key f011 up", "key f011 down", "key f011 up"};
   EXPECT_EQ(sent(), shown);
 
   text("x");  // takes its place
@@ -206,9 +219,11 @@ TEST(MacInput, MakesButtonsOfModifiers) {
   in.key({.Type = EventKeyDown, .Key = SDLK_LGUI, .Down = true});
   in.key({.Type = EventKeyUp, .Key = SDLK_LGUI});
   in.mouse({.Type = EventMouseButtonUp, .Button = 1}, 1);
-  in.key({.Type = EventKeyDown, .Key = SDLK_C, .ShiftKey = 'C', .Mod = SDL_KMOD_LGUI, .Down = true});
+  in.key(
+      {.Type = EventKeyDown, .Key = SDLK_C, .ShiftKey = 'C', .Mod = SDL_KMOD_LGUI, .Down = true});
   in.key({.Type = EventKeyUp, .Key = SDLK_C});
-  EXPECT_EQ(kernel.list, (Lines{"mouse 0 0 2 0", "move 0 0 5 0", "mouse 0 0 0 0", "key 63 down", "key 63 up"}));
+  EXPECT_EQ(kernel.list,
+            (Lines{"mouse 0 0 2 0", "move 0 0 5 0", "mouse 0 0 0 0", "key 63 down", "key 63 up"}));
 }
 
 TEST(Callq, KeepsTheOrderOfEachTask) {

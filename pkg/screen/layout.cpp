@@ -31,7 +31,9 @@ constexpr ctl stripcontrols[] = {ctlButton1, ctlButton2, ctlButton3, ctlKeyboard
 Rectangle canon(int64_t x0, int64_t y0, int64_t x1, int64_t y1) {
   return draw::Canonrect(Rect(x0, y0, x1, y1));
 }
-bool overlap(const Rectangle& a, const Rectangle& b) { return !empty(a) && !empty(b) && draw::RectXrect(a, b); }
+bool overlap(const Rectangle& a, const Rectangle& b) {
+  return !empty(a) && !empty(b) && draw::RectXrect(a, b);
+}
 
 struct Strip {
   Rectangle r;
@@ -43,7 +45,9 @@ struct Strip {
 std::optional<Rectangle> foldsplit(const layoutin& in) {
   if (in.fold.Posture == runtime::FoldNone || !in.fold.Separating) return {};
   const runtime::Rect& a = in.fold.Area;
-  auto span = [](int64_t from, int64_t length) { return std::pair(from, from + (length ? length : 1)); };
+  auto span = [](int64_t from, int64_t length) {
+    return std::pair(from, from + (length ? length : 1));
+  };
   auto [x0, x1] = span(a.X, a.W);
   auto [y0, y1] = span(a.Y, a.H);
   Rectangle hinge = in.fold.Vertical ? canon(x0, 0, x1, in.ph) : canon(0, y0, in.pw, y1);
@@ -54,11 +58,16 @@ std::optional<Rectangle> foldsplit(const layoutin& in) {
 // The part of the safe area on the better side of the hinge.
 Rectangle foldside(const Rectangle& safe, const Rectangle& hinge, bool vertical) {
   if (!vertical) {
-    const Rectangle above = Rect(safe.Min.X, safe.Min.Y, safe.Max.X, std::min(hinge.Min.Y, safe.Max.Y));
-    return !empty(above) ? above : Rect(safe.Min.X, std::max(hinge.Max.Y, safe.Min.Y), safe.Max.X, safe.Max.Y);
+    const Rectangle above =
+        Rect(safe.Min.X, safe.Min.Y, safe.Max.X, std::min(hinge.Min.Y, safe.Max.Y));
+    return !empty(above)
+               ? above
+               : Rect(safe.Min.X, std::max(hinge.Max.Y, safe.Min.Y), safe.Max.X, safe.Max.Y);
   }
-  const Rectangle left = Rect(safe.Min.X, safe.Min.Y, std::min(hinge.Min.X, safe.Max.X), safe.Max.Y);
-  const Rectangle right = Rect(std::max(hinge.Max.X, safe.Min.X), safe.Min.Y, safe.Max.X, safe.Max.Y);
+  const Rectangle left =
+      Rect(safe.Min.X, safe.Min.Y, std::min(hinge.Min.X, safe.Max.X), safe.Max.Y);
+  const Rectangle right =
+      Rect(std::max(hinge.Max.X, safe.Min.X), safe.Min.Y, safe.Max.X, safe.Max.Y);
   if (empty(left) && empty(right)) return safe;
   return Dx(right) > Dx(left) ? right : left;
 }
@@ -79,7 +88,9 @@ class Maker {
   void keyboardrows(std::span<const ctl> overflow);
   void bottomrow(std::span<const ctl> overflow);
   void shrink(int64_t bottom) { l.screen.Max.Y = std::min(l.screen.Max.Y, bottom); }
-  bool onhinge(const Rectangle& r) const { return hinge && overlap(r, draw::Insetrect(*hinge, -pt(kGap))); }
+  bool onhinge(const Rectangle& r) const {
+    return hinge && overlap(r, draw::Insetrect(*hinge, -pt(kGap)));
+  }
 
   layout l;
   std::optional<Rectangle> hinge;
@@ -115,7 +126,8 @@ void Maker::stripslots(const Strip& s) {
     const int64_t k = (g.length() + gap) / (b + gap);
     int64_t at = g.from + (g.length() - b * k - gap * (k - 1)) / 2;
     for (int64_t i = 0; i < k; i++, at += b + gap) {
-      const Point corner = s.vertical ? Point{s.r.Min.X + across, at} : Point{at, s.r.Min.Y + across};
+      const Point corner =
+          s.vertical ? Point{s.r.Min.X + across, at} : Point{at, s.r.Min.Y + across};
       slots.push_back({corner, corner + Point{b, b}});
     }
   }
@@ -156,7 +168,8 @@ void Maker::reserved(const Rectangle& row, std::span<const ctl> controls, float 
 void Maker::keyboardrows(std::span<const ctl> overflow) {
   const layoutin& in = l.in;
   const int64_t e = in.safe.Min.X, x = in.safe.Max.X;
-  l.bar = canon(std::max(e, in.kb.Min.X), bartop, std::min(x, std::max(in.kb.Max.X, e + 1)), usable);
+  l.bar =
+      canon(std::max(e, in.kb.Min.X), bartop, std::min(x, std::max(in.kb.Max.X, e + 1)), usable);
   if (Dx(l.bar) <= 0) l.bar = canon(e, bartop, x, usable);
   shrink(bartop);
 
@@ -171,7 +184,8 @@ void Maker::bottomrow(std::span<const ctl> overflow) {
   const layoutin& in = l.in;
   if (tabletop) {
     const int64_t top = std::min(hinge->Max.Y + pt(kGap), in.ph);
-    return reserved(canon(in.safe.Min.X, top, in.safe.Max.X, std::min(top + pt(kReserved), in.ph)), overflow, kCorner);
+    return reserved(canon(in.safe.Min.X, top, in.safe.Max.X, std::min(top + pt(kReserved), in.ph)),
+                    overflow, kCorner);
   }
   const int64_t height = std::max(in.ph - in.safe.Max.Y, pt(kReserved));
   const Rectangle row = canon(0, in.ph - height, in.pw, in.ph);
@@ -185,7 +199,8 @@ layout Maker::make() {
   if (!(in.density > 0)) in.density = 1;
   const Rectangle window = Rect(0, 0, in.pw, in.ph);
   if (!draw::Rectclip(&in.safe, window)) in.safe = window;
-  const int64_t left = in.safe.Min.X, top = in.safe.Min.Y, right = in.safe.Max.X, bottom = in.safe.Max.Y;
+  const int64_t left = in.safe.Min.X, top = in.safe.Min.Y, right = in.safe.Max.X,
+                bottom = in.safe.Max.Y;
 
   l.screen = in.safe;
   hinge = foldsplit(in);
@@ -195,7 +210,8 @@ layout Maker::make() {
   }
 
   // A keyboard that floats, or that would leave next to nothing, takes no room.
-  kbshown = in.keyboard && Dy(in.kb) > 0 && in.kb.Max.Y >= in.ph - pt(2) && Dy(in.kb) <= in.ph * 7 / 10;
+  kbshown =
+      in.keyboard && Dy(in.kb) > 0 && in.kb.Max.Y >= in.ph - pt(2) && Dy(in.kb) <= in.ph * 7 / 10;
   usable = kbshown ? std::clamp<int64_t>(in.kb.Min.Y, 0, in.ph) : in.ph;
 
   if (!in.chrome) {
@@ -214,7 +230,9 @@ layout Maker::make() {
     if (s.thick < pt(kMinButton)) continue;
     if (!(s.vertical && in.cover && coverslots(s))) stripslots(s);
   }
-  std::erase_if(slots, [&](const Rectangle& r) { return onhinge(r) || (tabletop && r.Min.Y < hinge->Max.Y); });
+  std::erase_if(slots, [&](const Rectangle& r) {
+    return onhinge(r) || (tabletop && r.Min.Y < hinge->Max.Y);
+  });
 
   const size_t placed = std::min(slots.size(), std::size(stripcontrols));
   for (size_t i = 0; i < placed; i++) l.buttons.push_back({stripcontrols[i], slots[i]});
@@ -242,13 +260,14 @@ std::string_view model() {
 // A phone with a small screen on its outside, which is in use.
 static bool coverscreen(const Display::Metrics& m, const runtime::Fold& fold) {
   constexpr float kShortest = 600;  // points of a larger screen's shorter side
-  return fold.Posture == runtime::FoldNone && model() == "iPhone19,4" && m.density > 0 && m.pw > 0 && m.ph > 0 &&
-         float(std::min(m.pw, m.ph)) / m.density < kShortest;
+  return fold.Posture == runtime::FoldNone && model() == "iPhone19,4" && m.density > 0 &&
+         m.pw > 0 && m.ph > 0 && float(std::min(m.pw, m.ph)) / m.density < kShortest;
 }
 
 bool screen::haschrome() const {
   if (!d.host.Has(runtime::CapabilityTouchInput) || d.tv()) return false;
-  return opts.TouchButtons == TouchButtonsAuto ? touchdevice() : opts.TouchButtons == TouchButtonsOn;
+  return opts.TouchButtons == TouchButtonsAuto ? touchdevice()
+                                               : opts.TouchButtons == TouchButtonsOn;
 }
 
 struct layoutin screen::layoutin() {

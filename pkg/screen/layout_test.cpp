@@ -34,7 +34,8 @@ TEST(Layout, ButtonsGoWhereTheScreenCannotBe) {
   layoutin in{.pw = 400, .ph = 800, .chrome = true};
   // No insets: a row of their own at the bottom.
   EXPECT_EQ(show(computelayout(in)),
-            "[0 0] [400 748] 1[32 752] [76 796] 2[82 752] [126 796] 3[132 752] [176 796] 4[324 752] [368 796]");
+            "[0 0] [400 748] 1[32 752] [76 796] 2[82 752] [126 796] 3[132 752] [176 796] "
+            "4[324 752] [368 796]");
   // A cut-out in the middle of the top leaves one slot on each side.
   in.safe = Rect(0, 50, 400, 800);
   layout l = computelayout(in);

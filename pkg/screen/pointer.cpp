@@ -61,8 +61,9 @@ void softpointer::follow() {
 // The whole screen for the device's whole window.
 void softpointer::mouse(Event& e) {
   const Rectangle s = s_.curlayout().screen, r = s_.kernelsize();
-  const Vec at = kept(double(Dx(r)) * (e.X - double(s.Min.X)) / double(std::max<int64_t>(1, Dx(s))),
-                      double(Dy(r)) * (e.Y - double(s.Min.Y)) / double(std::max<int64_t>(1, Dy(s))));
+  const Vec at =
+      kept(double(Dx(r)) * (e.X - double(s.Min.X)) / double(std::max<int64_t>(1, Dx(s))),
+           double(Dy(r)) * (e.Y - double(s.Min.Y)) / double(std::max<int64_t>(1, Dy(s))));
   const float f = s_.fbscale();
   e.X = float(at.x) * f;
   e.Y = float(at.y) * f;

@@ -20,6 +20,7 @@ inline uint64_t compute() {
   }
   std::sort(std::begin(values), std::end(values));
   uint64_t sum = 0;
-  for (double v : values) sum = std::rotl(sum, 7) ^ std::bit_cast<uint64_t>(v) ^ uint32_t(int32_t(v));
+  for (double v : values)
+    sum = std::rotl(sum, 7) ^ std::bit_cast<uint64_t>(v) ^ uint32_t(int32_t(v));
   return sum;
 }

@@ -146,7 +146,8 @@ void processes() {
   close(fd[1]);
   CHECK(read(fd[0], buf, 1) == 0);
 
-  for (int flags : {int(RFMEM), int(RFNOWAIT), RFPROC | RFFDG | RFCFDG, RFNAMEG | RFCNAMEG, RFENVG | RFCENVG})
+  for (int flags :
+       {int(RFMEM), int(RFNOWAIT), RFPROC | RFFDG | RFCFDG, RFNAMEG | RFCNAMEG, RFENVG | RFCENVG})
     CHECK(rfork(flags) == -1 && error() == "bad arg in system call");
   CHECK(rfork(0) == 0 && rfork(RFNAMEG | RFFDG | RFENVG | RFNOTEG | RFREND) == 0);
 
