@@ -14,9 +14,12 @@
 
 #include "zoruduzo/aac/sbr/tables.h"
 #include "zoruduzo/internal/fft/fft.h"
+#include "zoruduzo/internal/fft/floats.h"
 
 namespace zoruduzo::aac::sbr {
 namespace {
+
+using fft::four;
 
 struct Tables {
   const fft::Mdct<float>& dct32 = fft::Mdct<float>::of(32, 2);
@@ -84,11 +87,15 @@ void Synthesis::run(const QmfMatrix& in, std::span<float, 2048> out) {
     float* v = all + kHistory + 128 * l;
     for (int n = 0; n < 64; n++) v[n] = s[63 - n] - c[n];
     for (int n = 0; n < 64; n++) v[64 + n] = s[n] + c[63 - n];
-
-    for (int k = 0; k < 64; k++) {
-      float sum = 0;
-      for (int j = 0; j < 10; j++) sum += qmfWindow[64 * j + k] * v[64 * (j % 2) - 128 * j + k];
-      out[64 * l + k] = sum;
+  }
+  for (int l = 0; l < 32; l += 4) {  // four slots share what is loaded of the window
+    const float* v = all + kHistory + 128 * l;
+    for (int k = 0; k < 64; k += 4) {
+      fft::Floats sum[4] = {};
+      for (int j = 0; j < 10; j++)
+        for (int i = 0; i < 4; i++)
+          sum[i] += four(&qmfWindow[64 * j + k]) * four(v + 128 * (i - j) + 64 * (j % 2) + k);
+      for (int i = 0; i < 4; i++) four(&out[64 * (l + i) + k]) = sum[i];
     }
   }
   std::copy_n(all + 32 * 128, kHistory, v_.begin());
