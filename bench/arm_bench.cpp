@@ -102,7 +102,6 @@ std::shared_ptr<arm::Mem> load(const std::string& path) {
 // Bytes of translation for each byte of guest code that ran.
 double footprint(const arm::Engine& e) {
   size_t kept = e.threads.native.size(), ran = 0;
-  for (auto& page : e.code.pages) kept += page ? sizeof *page : 0;
   for (auto& page : e.threads.pages) {
     if (!page) continue;
     kept += sizeof *page;

@@ -21,41 +21,27 @@ void compareInts(CPU& c, uint32_t x, uint32_t y) {
   c.V = sum.overflow;
 }
 
-template <class T>
-void loadPost(CPU& c, dop& d) {
-  uint32_t a = r(c, d.rn), v = load<T>(c, d, a);
-  r(c, d.rn) = a + d.imm;
-  r(c, d.rd) = v;  // a loaded base wins
-}
-
-template <class T>
-void storePost(CPU& c, dop& d) {
-  uint32_t a = r(c, d.rn);
-  store<T>(c, d, a, r(c, d.rd));
-  r(c, d.rn) = a + d.imm;
-}
-
-void loadDouble(CPU& c, dop& d) {
+void loadDouble(CPU& c, gslot& d) {
   uint32_t a = r(c, d.rn) + d.imm, *f = &word(c.F, d.rd);
-  uint32_t low = load<uint32_t>(c, d, a);
-  f[1] = load<uint32_t>(c, d, a + 4);
+  uint32_t low = c.read32(a);
+  f[1] = c.read32(a + 4);
   f[0] = low;
 }
 
-void storeDouble(CPU& c, dop& d) {
+void storeDouble(CPU& c, gslot& d) {
   uint32_t a = r(c, d.rn) + d.imm, *f = &word(c.F, d.rd);
-  store<uint32_t>(c, d, a, f[0]);
-  store<uint32_t>(c, d, a + 4, f[1]);
+  c.write32(a, f[0]);
+  c.write32(a + 4, f[1]);
 }
 
-void vfpDouble(CPU& c, dop& d, unsigned op) {
+void vfpDouble(CPU& c, gslot& d, unsigned op) {
   double n = getf<double>(&word(c.F, d.rn)), m = getf<double>(&word(c.F, d.rm));
   setf(&word(c.F, d.rd), arith(op, n, m));
 }
 
-[[gnu::always_inline]] inline uint32_t perform(CPU& c, dop& d, uint32_t pc) {
+[[gnu::always_inline]] inline uint32_t perform(CPU& c, gslot& d, uint32_t pc) {
   uint32_t op = bits(d.w, 21, 4), type = bits(d.w, 5, 2);
-  switch (unsigned(d.g)) {
+  switch (unsigned(d.gidx)) {
     case Const: r(c, d.rd) = d.imm; break;
     case MovR: r(c, d.rd) = r(c, d.rm); break;
     case AluI + 4: r(c, d.rd) = r(c, d.rn) + d.imm; break;
@@ -85,16 +71,24 @@ void vfpDouble(CPU& c, dop& d, unsigned op) {
     case BL: c.R[14] = pc + 4; return d.imm;
     case B: case Bcond ... Bcond + 13: return d.imm;
 
-    case Ldr: r(c, d.rd) = load<uint32_t>(c, d, r(c, d.rn) + d.imm); break;
-    case LdrB: r(c, d.rd) = load<uint8_t>(c, d, r(c, d.rn) + d.imm); break;
-    case LdrR: r(c, d.rd) = load<uint32_t>(c, d, r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
-    case LdrBR: r(c, d.rd) = load<uint8_t>(c, d, r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
-    case Str: store<uint32_t>(c, d, r(c, d.rn) + d.imm, r(c, d.rd)); break;
-    case StrB: store<uint8_t>(c, d, r(c, d.rn) + d.imm, r(c, d.rd)); break;
-    case LdrPost: loadPost<uint32_t>(c, d); break;
-    case StrPost: storePost<uint32_t>(c, d); break;
-    case LdrBPost: loadPost<uint8_t>(c, d); break;
-    case StrBPost: storePost<uint8_t>(c, d); break;
+    case Ldr:
+      r(c, d.rd) = c.read32(r(c, d.rn) + d.imm);
+      break;
+    case LdrB:
+      r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + d.imm);
+      break;
+    case LdrR:
+      r(c, d.rd) = c.read32(r(c, d.rn) + (r(c, d.rm) << d.sh));
+      break;
+    case LdrBR:
+      r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + (r(c, d.rm) << d.sh));
+      break;
+    case Str:
+      c.write32(r(c, d.rn) + d.imm, r(c, d.rd));
+      break;
+    case StrB:
+      c.Mem->Write8(r(c, d.rn) + d.imm, r(c, d.rd));
+      break;
 
     case VldrD: loadDouble(c, d); break;
     case VstrD: storeDouble(c, d); break;
@@ -103,80 +97,80 @@ void vfpDouble(CPU& c, dop& d, unsigned op) {
     case VaddD: vfpDouble(c, d, VAdd); break;
     case VsubD: vfpDouble(c, d, VSub); break;
     case VmulD: vfpDouble(c, d, VMul); break;
-    default: return d.fn(c, d, pc);
+    default:
+      return opexec(c, d, pc);
   }
   return pc + 4;
 }
 
 // The next address after d, whether its condition holds or not.
-[[gnu::always_inline]] inline uint32_t attempt(CPU& c, dop& d, uint32_t pc) {
+[[gnu::always_inline]] inline uint32_t attempt(CPU& c, gslot& d, uint32_t pc) {
   bool runs = d.cond() > 13 || condtab[d.cond()] >> flags(c) & 1;
   return runs ? perform(c, d, pc) : pc + 4;
 }
 
-// Decodes the instruction at pc, and turns to another segment if pc lies there.
-[[gnu::noinline]] dop& lookupslow(CPU& c, uint32_t pc) {
+// Turns to another segment if pc lies there.
+[[gnu::noinline]] gslot& lookupslow(CPU& c, uint32_t pc) {
   Engine& e = *c.engine;
-  Decoded& code = e.code;
-  if (code.mem != c.Mem) e.reset(c.Mem, nullptr);
-  if (!code.holds(pc)) {
+  if (e.mem != c.Mem) e.reset(c.Mem, nullptr);
+  if (!e.threads.holds(pc)) {
     uint32_t w = c.Mem->Fetch(pc);
     Seg* s = c.Mem->text();
     if (!s->ReadOnly || s->Base % 4 || pc % 4) {
-      decode(code.scratch, w, pc, nullptr);
-      return code.scratch;
+      e.scratch.pc = pc;
+      decode(e.scratch, w, nullptr);
+      return e.scratch;
     }
     e.reset(c.Mem, s);
   }
-  uint32_t i = code.index(pc);
-  auto& page = code.pages[i / PageWords];
-  if (!page) page = std::make_unique<dpage>();
-  dop& d = (*page)[i % PageWords];
-  if (!d.fn) decode(d, base::le<uint32_t>(code.seg->at(pc)), pc, code.seg);
-  return d;
+  gslot& s = e.threads.at(pc);
+  if (s.gidx == Untranslated) translate(e, s);
+  return s;
 }
 
-[[gnu::always_inline]] inline dop& cached(CPU& c, Decoded& code, uint32_t pc) {
-  uint32_t i = code.index(pc);
-  dpage* page = i < code.words ? code.pages[i / PageWords].get() : nullptr;
-  return page && (*page)[i % PageWords].fn ? (*page)[i % PageWords] : lookupslow(c, pc);
+[[gnu::always_inline]] inline gslot& cached(CPU& c, const Threaded& t, uint32_t pc) {
+  gslot* s = t.holds(pc) ? t.find(pc) : nullptr;
+  return s && s->gidx != Untranslated ? *s : lookupslow(c, pc);
 }
 
 }  // namespace
 
 void Engine::reset(std::shared_ptr<Mem> mem, Seg* seg) {
-  if (code.mem != mem) threads.native.close();
-  code = {};
-  code.mem = std::move(mem);
-  code.seg = seg;
-  if (seg) {
-    code.base = seg->Base;
-    code.words = uint32_t(seg->Data.size() / 4);
-    code.pages.resize((code.words + PageWords - 1) / PageWords);
-  }
-  threads.reset(code.base, code.words);
+  if (this->mem != mem) threads.native.close();
+  this->mem = std::move(mem);
+  text = seg;
+  threads.reset(seg ? seg->Base : 0, seg ? uint32_t(seg->Data.size() / 4) : 0);
 }
 
-dop& lookup(CPU& c, uint32_t pc) {
-  Decoded& code = c.engine->code;
-  return code.mem == c.Mem ? cached(c, code, pc) : lookupslow(c, pc);
+gslot& lookup(CPU& c, uint32_t pc) {
+  Engine& e = *c.engine;
+  return e.mem == c.Mem ? cached(c, e.threads, pc) : lookupslow(c, pc);
 }
 
-uint32_t step(CPU& c, dop& d, uint32_t pc) { return attempt(c, d, pc); }
+uint32_t step(CPU& c, gslot& s, uint32_t pc) { return attempt(c, s, pc); }
+
+uint32_t opexec(CPU& c, gslot& s, uint32_t pc) {
+  c.next = pc + 4;
+  bool stop = false;
+  if (s.cond() == 15)
+    uncond(c, s.w);
+  else
+    stop = exec(c, s.w);
+  return c.next | stop;
+}
 
 bool runbatch(CPU& c, uint64_t n) {
-  Decoded& code = c.engine->code;
   uint32_t pc = c.R[15];
-  dop* d = &lookup(c, pc);
+  gslot* s = &lookup(c, pc);
   for (uint64_t left = n;; left--) {
-    uint32_t to = attempt(c, *d, pc);
+    uint32_t to = attempt(c, *s, pc);
     pc = c.R[15] = to & ~1u;
     if (to & 1 || left == 1) {
       c.next = pc;
       c.Steps += n;
       return to & 1;
     }
-    d = &cached(c, code, pc);
+    s = &cached(c, c.engine->threads, pc);
   }
 }
 

@@ -1,13 +1,9 @@
-// Decoded instructions. Both engines read them: each word of read-only memory is
+// Decoded instructions, in slots. Both engines read them: each word of read-only memory is
 // decoded once, on its first execution, and kept by page. Elsewhere code may change
 // at any time and is decoded anew whenever it runs.
 #pragma once
 
-#include <array>
-#include <bit>
 #include <cstdint>
-#include <memory>
-#include <vector>
 
 #include "pkg/arm/cpu.h"
 
@@ -41,81 +37,56 @@ enum Code : uint16_t {
 static_assert(Codes == 311);
 constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 
-struct dop;
+struct gslot;
+struct Threaded;
 
-// Performs the instruction at pc and returns the next address, with bit 0 set if
-// the batch must end: after a supervisor call.
-using Handler = uint32_t (*)(CPU& c, dop& d, uint32_t pc);
+// nzcv holds the flags as N*8 + Z*4 + C*2 + V, in a register all the time.
+#define GADGET_ARGS CPU *c, gslot *s, uint64_t budget, uint32_t nzcv, Threaded *t
+using Gadget = void (*)(GADGET_ARGS);
 
-struct dop {
-  Handler fn = nullptr;  // null: not decoded yet
-  Seg* seg = nullptr;    // where this instruction last found its memory
-  uint32_t w = 0;
-  uint32_t imm = 0;  // immediate, signed offset, branch target or folded constant
+// An instruction in its place.
+struct gslot {
+  Gadget g;  // what to enter: for a conditional instruction, a test
+  union {
+    gslot* to;    // the target of a branch, or the next page
+    Gadget then;  // what follows the test
+  };
+  uint32_t w;
+  uint32_t imm;  // immediate, signed offset, branch target, mask or folded constant
+  uint32_t pc;
   // Registers as byte offsets into R, or into F; some codes keep counts here.
-  uint8_t rd = 0, rn = 0, rm = 0, rs = 0;
-  uint8_t sh = 0;
-  Code g = Call;  // Call: only the handler does it
+  uint8_t rd, rn, rm, rs, sh;
+  uint8_t seg;     // byte offset into the segment table; 0 always misses
+  uint16_t cmask;  // the flags that meet the condition
+  Code gidx;       // Call: only the interpreter does it
+  uint8_t heat;    // branches taken to here
+  bool tail;       // reads what the text has behind its last whole page
 
   unsigned cond() const { return w >> 28; }
 };
-static_assert(sizeof(dop) == 32);
+static_assert(sizeof(gslot) == 40);
 
-// Small pages: memory is spent near code that ran, not on whole stretches of it.
-constexpr uint32_t PageWords = 32;
-using dpage = std::array<dop, PageWords>;
-
-// The decoded read-only segment of one address space.
-struct Decoded {
-  std::shared_ptr<Mem> mem;  // held, so that no other Mem gets its address
-  Seg* seg = nullptr;
-  uint32_t base = 0, words = 0;               // what the segment covers
-  std::vector<std::unique_ptr<dpage>> pages;  // made on first use
-  dop scratch;                                // for code outside the segment
-
-  // The number of the word at pc; one compare with `words` tells whether it lies in
-  // the segment and is aligned.
-  uint32_t index(uint32_t pc) const { return std::rotr(pc - base, 2); }
-  bool holds(uint32_t pc) const { return index(pc) < words; }
-};
-
-// The decoded instruction at pc. May replace the decoded segment; throws Fault.
-dop& lookup(CPU& c, uint32_t pc);
-
-// Fills d from the word w at pc. text is the segment that d is kept for, or null:
+// Fills s from the word w at s.pc. text is the segment that s is kept for, or null:
 // constants in the text are folded in, since it cannot change.
-void decode(dop& d, uint32_t w, uint32_t pc, Seg* text);
-void decodemedia(dop& d);
-void decodevfp(dop& d);
+void decode(gslot& s, uint32_t w, Seg* text);
+void decodemedia(gslot& s);
+void decodevfp(gslot& s);
+
+// The decoded instruction at pc. May turn to another segment; throws Fault.
+gslot& lookup(CPU& c, uint32_t pc);
 
 // Runs n instructions from R[15] on, or up to a supervisor call; whether it was
 // one. Charges n steps either way. Throws Fault and Undef.
 bool runbatch(CPU& c, uint64_t n);
 
-// Executes d at R[15] = pc, if its condition holds; returns what a handler does.
-uint32_t step(CPU& c, dop& d, uint32_t pc);
+// Executes s at R[15] = pc, if its condition holds. Returns the next address, with bit 0 set
+// if the batch must end: after a supervisor call.
+uint32_t step(CPU& c, gslot& s, uint32_t pc);
 
-// Leaves an instruction to the interpreter.
-uint32_t opexec(CPU& c, dop& d, uint32_t pc);
+// The same by the interpreter, without a condition.
+uint32_t opexec(CPU& c, gslot& s, uint32_t pc);
 
 // The word at a byte offset into R or F.
 inline uint32_t& word(uint32_t* words, uint8_t offset) { return words[offset / 4]; }
-
-// A byte or word, first looked for where this instruction last found its memory.
-template <class T>
-uint32_t load(CPU& c, dop& d, uint32_t a) {
-  if (d.seg && d.seg->holds(a, sizeof(T))) [[likely]]
-    return base::le<T>(d.seg->at(a));
-  uint32_t v = sizeof(T) == 4 ? c.read32(a) : c.Mem->Read8(a);
-  d.seg = c.Mem->last();
-  return v;
-}
-template <class T>
-void store(CPU& c, dop& d, uint32_t a, uint32_t v) {
-  if (d.seg && !d.seg->ReadOnly && d.seg->holds(a, sizeof(T))) [[likely]]
-    return base::putle(d.seg->at(a), T(v));
-  sizeof(T) == 4 ? c.write32(a, v) : c.Mem->Write8(a, v);
-  d.seg = c.Mem->last();
-}
 
 }  // namespace arm

@@ -32,7 +32,7 @@ struct Threaded;
 
 class Native {
  public:
-  static constexpr int Hot = 256;  // taken branches that make a slot worth compiling
+  static constexpr int Hot = 255;  // taken branches that make a slot worth compiling
 
   Native() = default;
   Native(const Native&) = delete;

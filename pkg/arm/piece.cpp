@@ -45,21 +45,22 @@ bool loadstore(uint32_t w) {
   return bits(w, 25, 3) == 2 || (bits(w, 25, 3) == 3 && !bit(w, 4) && (type == 0 || bits(w, 7, 5)));
 }
 
-Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
+Kind kind(const gslot& s, const Seg& text) {
+  unsigned g = s.gidx;
   if (branches(g)) return Branch;
   if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
       (g >= Ubfx && g <= Bfc))
     return Compute;
   if (g >= VldrD && g <= VmulD) return Float;
   if (g >= VldrS && g < Codes) {
-    bool rounds = g >= VtoiDS && !bit(d.w, 7);  // as FPSCR says
+    bool rounds = g >= VtoiDS && !bit(s.w, 7);  // as FPSCR says
     return rounds || g == VmlaS + 3 || g == VmlaD + 3 ? Foreign : Float;
   }
   if (g == PopPC) return PopTo;
   if (g == AddPC) return AddTo;
-  if (d.cond() == 15) return Foreign;
+  if (s.cond() == 15) return Foreign;
 
-  uint32_t w = d.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
+  uint32_t w = s.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
   if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
   if (loadstore(w)) return n != 15 && t != 15 && (fixedOffset(w) || m != 15) ? LoadStore : Foreign;
   if ((w & 0x0E400000) == 0x08000000)  // LDM, STM
@@ -75,10 +76,10 @@ Kind kind(unsigned g, const dop& d, uint32_t pc, const Seg& text) {
   if ((w & 0x0FBF0ED0) == 0x0EB10AC0) return Sqrt;
   if ((w & 0x0F3F0E00) == 0x0D1F0A00) {  // VLDR from the code
     uint32_t offset = 4 * bits(w, 0, 8);
-    return text.holds(bit(w, 23) ? pc + 8 + offset : pc + 8 - offset, 8) ? Literal : Foreign;
+    return text.holds(bit(w, 23) ? s.pc + 8 + offset : s.pc + 8 - offset, 8) ? Literal : Foreign;
   }
   if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
-    return n != 15 && t != 15 && (bit(w, 8) || d.rm != 31 * 4) ? CorePair : Foreign;
+    return n != 15 && t != 15 && (bit(w, 8) || s.rm != 31 * 4) ? CorePair : Foreign;
   return computing(w);
 }
 
@@ -88,16 +89,16 @@ struct FlagUse {
   Live live;
 };
 
-FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
+FlagUse flagUse(const gslot& s, bool shifting) {
   static constexpr uint8_t conditions[] = {
       FlagZ, FlagC, FlagN, FlagV, FlagC | FlagZ, FlagN | FlagV, FlagN | FlagV | FlagZ, 0};
   unsigned g = s.gidx, op = Mov;
   bool flagged = false;
-  uint8_t reads = conditions[d.cond() / 2];
+  uint8_t reads = conditions[s.cond() / 2];
   if (shifting) {
-    op = bits(d.w, 21, 4);
-    flagged = bit(d.w, 20);
-    if (!bit(d.w, 4) && bits(d.w, 5, 2) == Ror) reads |= FlagC;
+    op = bits(s.w, 21, 4);
+    flagged = bit(s.w, 20);
+    if (!bit(s.w, 4) && bits(s.w, 5, 2) == Ror) reads |= FlagC;
   } else if (g == CmpI || g == CmpR) {
     op = Cmp;
     flagged = true;
@@ -106,7 +107,7 @@ FlagUse flagUse(const gslot& s, const dop& d, bool shifting) {
     flagged = g < Dp + 6 * Adc;
   }
   if (carries(op)) reads |= FlagC;
-  uint8_t sets = !flagged || d.cond() < 14 ? 0 : logical(op) ? FlagN | FlagZ : AllFlags;
+  uint8_t sets = !flagged || s.cond() < 14 ? 0 : logical(op) ? FlagN | FlagZ : AllFlags;
   bool adds = op == Add || op == Adc || op == Cmn;
   return {reads, sets, logical(op) ? Sign : adds ? AfterAdd : AfterSub};
 }
@@ -148,11 +149,10 @@ void Piece::trace(gslot* s) {
       if (again) head(s);
       // The rest of a long run is as hot: it gets a piece when it is next reached.
       if (full && known && s != start && s->heat < Native::Hot) s->heat = Native::Hot - 1;
-      items_.push_back({s, Foreign, nullptr});
+      items_.push_back({s, Foreign});
       return;
     }
-    const dop& d = lookup(cpu_, s->pc);
-    Item item = {s, kind(s->gidx, d, s->pc, *cpu_.engine->code.seg), &d};
+    Item item = {s, kind(*s, *cpu_.engine->text)};
     items_.push_back(item);
     if (item.kind == Foreign) {
       foreign_++;
@@ -308,7 +308,7 @@ uint8_t Piece::wanted(size_t at, bool* owed) const {
   const Item& first = *run_[at];
   Live live = Nothing;
   if (first.cond() == 14 && first.kind <= Shifting)
-    live = flagUse(*first.s, *first.d, first.kind == Shifting).live;
+    live = flagUse(*first.s, first.kind == Shifting).live;
   *owed = false;
   Run again;
   for (const Run* run = &run_; open;) {
@@ -330,7 +330,7 @@ uint8_t Piece::wanted(size_t at, bool* owed) const {
       continue;
     }
     if (next.kind > Shifting || next.kind == Foreign) return wanted | open;
-    FlagUse use = flagUse(*next.s, *next.d, next.kind == Shifting);
+    FlagUse use = flagUse(*next.s, next.kind == Shifting);
     wanted |= use.reads & open;
     open &= ~use.sets;
     live = Nothing;
@@ -344,7 +344,7 @@ bool Piece::keepsFlags(const Item& i) const {
   if (i.kind != LoadStore)
     return i.kind == Branch || g == Const || g == MovR || g == Nop || sum(*i.s);
   if (i.s->tail) return false;
-  uint32_t w = i.d->w;
+  uint32_t w = i.s->w;
   bool moves = !bit(w, 24) || bit(w, 21);
   if (fixedOffset(w)) return !moves || !R(i.s->rn).memory;
   bool scales = i.s->sh < 4 && bits(w, 5, 2) == Lsl && !R(i.s->rm).memory;
@@ -428,7 +428,7 @@ void Piece::exchange(const Item& i) {
   a_.mov(rcx, {rax});
   a_.alu(AND, {rcx}, 3);  // odd ones are undefined, half-aligned ones rare
   refuse(a_.jump(NE), *i.s);
-  if (bit(i.d->w, 5)) a_.mov(R(14 * 4), i.s->pc + 4);
+  if (bit(i.s->w, 5)) a_.mov(R(14 * 4), i.s->pc + 4);
   go();
 }
 

@@ -60,13 +60,12 @@ class Piece {
   struct Item {
     gslot* s;
     Kind kind;
-    const dop* d;
 
-    unsigned cond() const { return d->cond(); }
+    unsigned cond() const { return s->cond(); }
     // Whether what follows it is reached only from elsewhere.
     bool ends() const {
       if (kind == Branch) return s->gidx < Bcond;
-      bool jumps = kind >= Exchange || (kind == Block && bit(d->w, 20) && bit(d->w, 15));
+      bool jumps = kind >= Exchange || (kind == Block && bit(s->w, 20) && bit(s->w, 15));
       return kind == Foreign || (jumps && cond() == 14);
     }
     bool loops() const { return kind == Branch && s->to->pc <= s->pc; }

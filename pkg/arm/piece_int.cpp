@@ -161,12 +161,12 @@ void Piece::shiftByRegister(const gslot& s, unsigned type) {
 // bit pushed out is found.
 void Piece::shifting(const Item& i) {
   const gslot& s = *i.s;
-  unsigned op = bits(i.d->w, 21, 4), type = bits(i.d->w, 5, 2);
-  bool flagged = bit(i.d->w, 20), keepsCarry = !flagged || !logical(op);
+  unsigned op = bits(i.s->w, 21, 4), type = bits(i.s->w, 5, 2);
+  bool flagged = bit(i.s->w, 20), keepsCarry = !flagged || !logical(op);
   Place c = field(&cpu_.C);
-  if (bit(i.d->w, 4) && keepsCarry) {
+  if (bit(i.s->w, 4) && keepsCarry) {
     shiftByRegister(s, type);
-  } else if (bit(i.d->w, 4)) {
+  } else if (bit(i.s->w, 4)) {
     a_.mov(rcx, R(s.rs));
     a_.extend(Assembler::ZeroByte, rcx, {rcx});
     a_.mov(rax, R(s.rm));
@@ -208,7 +208,7 @@ void Piece::shifting(const Item& i) {
 
 void Piece::mulAdd(const Item& i) {
   const gslot& s = *i.s;
-  bool isSigned = bit(i.d->w, 22);
+  bool isSigned = bit(i.s->w, 22);
   isSigned ? a_.signextend(rax, R(s.rm)) : a_.mov(rax, R(s.rm));
   isSigned ? a_.signextend(rcx, R(s.rs)) : a_.mov(rcx, R(s.rs));
   a_.imul64(rax, {rcx});
@@ -223,7 +223,7 @@ void Piece::extend(const Item& i) {
   static constexpr Assembler::Extension how[] = {Assembler::SignByte, Assembler::SignHalf,
                                                  Assembler::ZeroByte, Assembler::ZeroHalf};
   const gslot& s = *i.s;
-  uint32_t w = i.d->w;
+  uint32_t w = i.s->w;
   a_.mov(rax, R(s.rm));
   if (uint32_t n = bits(w, 10, 2)) a_.shift(ROR, rax, uint8_t(8 * n));
   a_.extend(how[bit(w, 22) << 1 | int(bit(w, 20))], rax, {rax});
@@ -318,7 +318,7 @@ void Piece::memory(const Item& i) {
   static constexpr Assembler::Extension extensions[] = {Assembler::ZeroByte, Assembler::ZeroHalf,
                                                         Assembler::SignByte, Assembler::SignHalf};
   const gslot& s = *i.s;
-  uint32_t w = i.d->w;
+  uint32_t w = i.s->w;
   bool load = bit(w, 20), pre = bit(w, 24), moves = !pre || bit(w, 21), extra = !bit(w, 26);
   bool immediate = fixedOffset(w), word = !extra && !bit(w, 22);
   unsigned type = bits(w, 5, 2);  // of the shift, or of what is moved
@@ -370,9 +370,9 @@ void Piece::handle(const Item& i) {
   };
   each([&](Place home, Host reg) { a_.store(home, reg); });
   for (Host reg : kept) a_.push(reg);
-  a_.mov64(rsi, static_cast<const void*>(i.d));
+  a_.mov64(rsi, static_cast<const void*>(i.s));
   a_.mov({rdx}, s.pc);
-  a_.mov64(rax, reinterpret_cast<const void*>(i.d->fn));
+  a_.mov64(rax, reinterpret_cast<const void*>(&opexec));
   a_.call(rax);
   for (size_t k = std::size(kept); k-- > 0;) a_.pop(kept[k]);
   each([&](Place home, Host reg) { a_.mov(reg, home); });
@@ -380,7 +380,7 @@ void Piece::handle(const Item& i) {
 
 // LDM and STM.
 void Piece::block(const Item& i) {
-  uint32_t w = i.d->w, list = w & 0xFFFF, size = 4 * uint32_t(std::popcount(list));
+  uint32_t w = i.s->w, list = w & 0xFFFF, size = 4 * uint32_t(std::popcount(list));
   bool pre = bit(w, 24), up = bit(w, 23), writeback = bit(w, 21), load = bit(w, 20);
   uint8_t n = uint8_t(bits(w, 16, 4));
   uint32_t start = (up ? 0 : -size) + (pre == up ? 4 : 0);
@@ -412,7 +412,7 @@ void Piece::block(const Item& i) {
 
 // LDRD and STRD.
 void Piece::pair(const Item& i) {
-  uint32_t w = i.d->w, t = bits(w, 12, 4), imm = bits(w, 8, 4) << 4 | bits(w, 0, 4);
+  uint32_t w = i.s->w, t = bits(w, 12, 4), imm = bits(w, 8, 4) << 4 | bits(w, 0, 4);
   bool pre = bit(w, 24), load = !bit(w, 5);
   AluOp move = bit(w, 23) ? ADD : SUB;
   Place base = places_[bits(w, 16, 4)];

@@ -167,14 +167,14 @@ void Piece::floatConvert(const gslot& s) {
 }
 
 void Piece::squareRoot(const Item& i) {
-  uint8_t prefix = bit(i.d->w, 8) ? Double : Single;
+  uint8_t prefix = bit(i.s->w, 8) ? Double : Single;
   a_.sse(prefix, SQRT, 0, F(i.s->rm));
   result(*i.s, prefix);
 }
 
 void Piece::corePair(const Item& i) {
   const gslot& s = *i.s;
-  if (bit(i.d->w, 20)) {
+  if (bit(i.s->w, 20)) {
     for (unsigned k : {0, 1}) {
       a_.mov(rax, F(s.rm + 4 * k));
       a_.store(R(k ? s.rn : s.rd), rax);
@@ -190,14 +190,14 @@ void Piece::corePair(const Item& i) {
 
 // A constant that the code keeps beside it.
 void Piece::literal(const Item& i) {
-  bool dbl = bit(i.d->w, 8);
-  uint32_t offset = 4 * bits(i.d->w, 0, 8), pc = i.s->pc + 8;
-  const uint8_t* p = cpu_.engine->code.seg->at(bit(i.d->w, 23) ? pc + offset : pc - offset);
+  bool dbl = bit(i.s->w, 8);
+  uint32_t offset = 4 * bits(i.s->w, 0, 8), pc = i.s->pc + 8;
+  const uint8_t* p = cpu_.engine->text->at(bit(i.s->w, 23) ? pc + offset : pc - offset);
   if (dbl) {
     a_.mov64(rax, base::le<uint64_t>(p));
-    a_.store64(F(4 * vd(i.d->w, true)), rax);
+    a_.store64(F(4 * vd(i.s->w, true)), rax);
   } else {
-    a_.mov(F(4 * vd(i.d->w, false)), base::le<uint32_t>(p));
+    a_.mov(F(4 * vd(i.s->w, false)), base::le<uint32_t>(p));
   }
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -18,30 +19,8 @@
 
 namespace arm {
 
-struct gslot;
-struct Threaded;
-
-// nzcv holds the flags as N*8 + Z*4 + C*2 + V, in a register all the time.
-#define GADGET_ARGS CPU *c, gslot *s, uint64_t budget, uint32_t nzcv, Threaded *t
-using Gadget = void (*)(GADGET_ARGS);
-
-struct gslot {
-  Gadget g;                // what to enter: for a conditional instruction, a test
-  uint32_t imm;            // immediate, signed offset, constant or mask
-  uint8_t rd, rn, rm, rs;  // byte offsets into R or F
-  union {
-    gslot* to;    // the target of a branch, or the next page
-    Gadget then;  // what follows the test
-  };
-  uint32_t pc;
-  uint8_t sh;
-  uint8_t seg;     // byte offset into the segment table; 0 always misses
-  uint16_t cmask;  // the flags that meet the condition
-  uint16_t gidx;   // the code of the instruction's own gadget
-  uint16_t heat;   // branches taken to here
-  bool tail;       // reads what the text has behind its last whole page
-};
-static_assert(sizeof(gslot) == 40 && offsetof(gslot, pc) == 24 && offsetof(gslot, gidx) == 32);
+// Small pages: memory is spent near code that ran, not on whole stretches of it.
+constexpr uint32_t PageWords = 32;
 
 // The slots of a page of code, and one that leads to the next page.
 using gpage = std::array<gslot, PageWords + 1>;
@@ -77,7 +56,13 @@ struct Threaded : gstate {
   // Gives the slots their gadgets back and drops all machine code.
   void dropnative();
 
-  // The slot of an address in the code, or null.
+  // Whether an address lies in the code and is aligned.
+  bool holds(uint32_t pc) const { return std::rotr(pc - base, 2) < words; }
+
+  // The slot of an address that the code holds.
+  gslot& at(uint32_t pc);
+
+  // The slot of an address if there is one, or null.
   gslot* find(uint32_t pc) const {
     uint32_t i = (pc - base) / 4;
     gpage* page = i < words ? pages[i / PageWords].get() : nullptr;

@@ -37,21 +37,11 @@ void addPage(Threaded& t, size_t p) {
   if (p > 0 && t.pages[p - 1]) link(*t.pages[p - 1], page);
 }
 
-// The slot of an address in the decoded segment.
-gslot* slotin(Threaded& t, uint32_t pc) {
-  uint32_t i = (pc - t.base) / 4;
-  if (!t.pages[i / PageWords]) addPage(t, i / PageWords);
-  return &(*t.pages[i / PageWords])[i % PageWords];
-}
-
 // The slot of pc, or null for code that is not kept. Throws Fault.
 gslot* slotat(CPU& c, uint32_t pc) {
   Engine& e = *c.engine;
-  if (e.code.mem != c.Mem || !e.code.holds(pc)) {
-    lookup(c, pc);
-    if (!e.code.holds(pc)) return nullptr;
-  }
-  return slotin(e.threads, pc);
+  if (e.mem != c.Mem || !e.threads.holds(pc)) lookup(c, pc);
+  return e.threads.holds(pc) ? &e.threads.at(pc) : nullptr;
 }
 
 // Data may have moved since the last run. Segments after the fifteenth stay unknown.
@@ -69,29 +59,8 @@ void loadSegments(Threaded& t, const Mem& mem) {
 // Gives a slot its own gadget, or the test before it.
 void setgadget(gslot& s) {
   bool always = s.cmask == condtab[14] || branches(s.gidx);
-  s.g = gaddr[always ? s.gidx : unsigned(Condition)];
+  s.g = gaddr[always ? s.gidx : Condition];
   if (!always) s.then = gaddr[s.gidx];
-}
-
-void translate(CPU& c, gslot& s) {
-  Engine& e = *c.engine;
-  const dop& d = lookup(c, s.pc);
-  Code g = d.g;
-  s.imm = d.imm;
-  s.rd = d.rd;
-  s.rn = d.rn;
-  s.rm = d.rm;
-  s.rs = d.rs;
-  s.sh = d.sh;
-  if (branches(g)) {
-    if (e.code.holds(d.imm))
-      s.to = slotin(e.threads, d.imm);
-    else
-      g = Call;
-  }
-  s.gidx = g;
-  s.cmask = condtab[g == Call ? 14 : d.cond()];
-  setgadget(s);
 }
 
 // The entry of the segment table that an instruction may use from now on.
@@ -103,6 +72,24 @@ uint8_t segment(const Mem& mem, const Seg* s, bool load) {
 }
 
 }  // namespace
+
+gslot& Threaded::at(uint32_t pc) {
+  uint32_t i = (pc - base) / 4;
+  if (!pages[i / PageWords]) addPage(*this, i / PageWords);
+  return (*pages[i / PageWords])[i % PageWords];
+}
+
+void translate(Engine& e, gslot& s) {
+  decode(s, base::le<uint32_t>(e.text->at(s.pc)), e.text);
+  if (branches(s.gidx)) {
+    if (e.threads.holds(s.imm))
+      s.to = &e.threads.at(s.imm);
+    else
+      s.gidx = Call;
+  }
+  s.cmask = condtab[s.gidx == Call ? 14 : s.cond()];
+  setgadget(s);
+}
 
 void Threaded::reset(uint32_t base, uint32_t words) {
   this->base = base;
@@ -150,16 +137,13 @@ bool rungadgets(CPU& c, uint64_t n) {
     slot = slotat(c, pc);
     if (!slot) break;
     if (t.reason == gstate::Away || t.gidx == Link) continue;
-    if (t.gidx == Untranslated) {
-      translate(c, *slot);
-      if (slot->gidx != Call) continue;
-    }
+    lookup(c, pc);
+    if (t.gidx == Untranslated && slot->gidx != Call) continue;
 
-    dop& d = lookup(c, pc);
     uint32_t next = pc + 4;
-    pc = step(c, d, pc);
+    pc = step(c, *slot, pc);
     t.budget--;
-    if (slot->gidx != Call) slot->seg = segment(*c.Mem, d.seg, bit(d.w, 20));
+    if (slot->gidx != Call) slot->seg = segment(*c.Mem, c.Mem->last(), bit(slot->w, 20));
     if (pc & 1 || t.budget == 0 || c.Pending) break;
     c.R[15] = pc;
     slot = slotat(c, pc);

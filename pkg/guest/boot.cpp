@@ -70,7 +70,7 @@ static Err mountFS(std::shared_ptr<fs9p::Tree> tree) {
 
 static std::string timezone() {
   for (const char* name : {"/adm/timezone/local", "/adm/timezone/GMT"})
-    if (auto text = readfile(name, kern::OREAD)) return *text;
+    if (auto text = readfile(name, kern::OREAD)) return std::string(base::textof(*text));
   return "GMT 0 GMT 0\n";
 }
 

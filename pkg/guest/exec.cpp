@@ -17,11 +17,11 @@ namespace guest {
 
 namespace {
 
-bool isscript(std::string_view file) { return file.starts_with("#!"); }
+bool isscript(kern::Bytes file) { return base::textof(file).starts_with("#!"); }
 
 // The words of a script's first line.
-std::vector<std::string> interpreter(std::string_view script) {
-  std::string_view line = script.substr(2);
+std::vector<std::string> interpreter(kern::Bytes script) {
+  std::string_view line = base::textof(script).substr(2);
   line = line.substr(0, line.find('\n')).substr(0, 128);
   std::vector<std::string_view> words = base::words(line);
   return {words.begin(), words.end()};
@@ -39,14 +39,14 @@ void closeonexec(kern::Fgrp& f) {
 
 }  // namespace
 
-Result<std::string> readfile(const std::string& name, int mode) {
+Result<std::vector<uint8_t>> readfile(const std::string& name, int mode) {
   constexpr size_t piece = 65536, most = 1 << 30;
   auto [fd, err] = kern::Sysopen(name, mode);
   if (err) return err;
-  std::string file;
+  std::vector<uint8_t> file;
   for (size_t size = 0;; size = file.size()) {
     file.resize(size + piece);
-    auto [n, error] = kern::Sysread(fd, base::bytesof(file).subspan(size));
+    auto [n, error] = kern::Sysread(fd, {&file[size], piece});
     err = error;
     file.resize(size + size_t(err ? 0 : n));
     if (file.size() > most) err = Err("exec: file too large");
@@ -75,7 +75,7 @@ Err Proc::exec(const std::string& name, std::vector<std::string> argv) {
     if (isscript(*file)) return Err("exec header invalid: interpreter is a script");
   }
 
-  auto image = loadimage(base::bytesof(*file), argv, uint32_t(Pid));
+  auto image = loadimage(*file, argv, uint32_t(Pid));
   if (!image) return image.err();
   closeonexec(*Kp->Fgrp);
 

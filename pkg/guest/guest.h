@@ -55,7 +55,7 @@ using ProcRef = std::shared_ptr<Proc>;
 Result<ProcRef> Exec(std::string_view name, std::vector<std::string> argv);
 
 // The contents of a file, read as the calling task's kernel process.
-Result<std::string> readfile(const std::string& name, int mode);
+Result<std::vector<uint8_t>> readfile(const std::string& name, int mode);
 
 // ---- All processes, for any task ----
 
