@@ -6,9 +6,10 @@
 // they come right out of the sample; near its ends they come from a window, which is filled
 // as the loop goes. Samples are never changed, and all players of a module share them.
 //
-// A tick's values are read first, then filtered, and then added to the frames, while the
-// volumes glide to where they should be by a 64th of the way in each frame. A voice whose
-// sample ends leaves its last value behind, which dies away slowly.
+// A tick's values are read first, then filtered, and then added to the frames. Volumes glide to
+// where they should be, by a 64th of the way in each frame. As each step waits for the one
+// before it, those of four voices are made side by side. A voice whose sample ends leaves its
+// last value behind, which dies away slowly.
 
 #include "zerovura/it/mixer.h"
 
@@ -25,13 +26,11 @@ namespace {
 
 constexpr int kTaps = 8, kBefore = 3;  // of the taps, how many lie before the place
 constexpr float kDecay = 1 - 1.f / 4096;
-constexpr float kGlide = 63 / 64.f;     // of the way that a volume has to go, after a frame
-constexpr size_t kLongestGlide = 2048;  // frames, after which it is there
 constexpr float kSilence = 1e-15f;  // smaller numbers count as 0, since they are slow
 constexpr int64_t kOne = int64_t(1) << 32;
 
-typedef float Floats __attribute__((vector_size(16)));
 typedef int32_t Ints __attribute__((vector_size(16)));
+typedef uint64_t Sides __attribute__((vector_size(16)));  // left and right in each number
 
 // The weights for each place: those of the even taps, then those of the odd ones.
 using Kernel = std::array<Floats, 2>;
@@ -99,26 +98,32 @@ void filter(std::span<float> values, const HqVoice& hq, std::array<float, 2>& ol
   }
 }
 
-// Adds a voice to stereo frames, whose number is a multiple of four.
-void add(std::span<float> frames, const float* left, const float* right,
-         std::array<float, 2> volume, std::array<float, 2> target) {
-  const Floats to = {target[0], target[1], target[0], target[1]};
-  Floats way = Floats{volume[0], volume[1], volume[0], volume[1]} - to;
-  way *= Floats{1, 1, kGlide, kGlide};
+// Adds a voice to stereo frames. From one frame to the next, its volumes stand `apart` numbers
+// further on.
+void add(std::span<float> frames, const float* left, const float* right, const float* volume,
+         size_t apart) {
   auto two = [&](float* at, Floats values) {
+    Sides volumes;
+    std::memcpy(&volumes[0], volume, 8);
+    std::memcpy(&volumes[1], volume + apart, 8);
     Floats out;
     std::memcpy(&out, at, sizeof out);
-    out += values * (to + way);
+    out += values * Floats(volumes);
     std::memcpy(at, &out, sizeof out);
-    way *= kGlide * kGlide;
+    volume += 2 * apart;
   };
-  for (size_t i = 0; i < frames.size() / 2; i += 4) {
-    if (i == kLongestGlide) way = Floats{};
+  const size_t count = frames.size() / 2;
+  size_t i = 0;
+  for (; i + 4 <= count; i += 4) {
     Floats l, r;
     std::memcpy(&l, left + i, sizeof l);
     std::memcpy(&r, right + i, sizeof r);
     two(&frames[2 * i], __builtin_shufflevector(l, r, 0, 4, 1, 5));
     two(&frames[2 * i + 4], __builtin_shufflevector(l, r, 2, 6, 3, 7));
+  }
+  for (; i < count; i++, volume += apart) {
+    frames[2 * i] += left[i] * volume[0];
+    frames[2 * i + 1] += right[i] * volume[1];
   }
 }
 
@@ -145,6 +150,13 @@ struct Heard {
     return i >= 0 && i < std::ssize(data) ? data[i] : 0;
   }
 };
+
+// The tick's sound has all that the player had changed.
+void taken(SlaveChn& v) {
+  v.flags &= ~(SlaveChn::RecalcPan | SlaveChn::RecalcVol | SlaveChn::FreqChanged |
+               SlaveChn::RecalcFinalVol | SlaveChn::NewNote | SlaveChn::NoteStop |
+               SlaveChn::LoopChanged | SlaveChn::PanChanged);
+}
 
 // Ends a voice, and tells its channel.
 void end(SlaveChn& v) {
@@ -194,27 +206,29 @@ HqDriver::HqDriver(const Module& module, int64_t rate)
 
 std::span<const float> HqDriver::mixSamples(Player& player) {
   frames_ = player.tickFrames();
-  // Voices are added four frames at a time.
-  for (auto& values : values_) values.resize((frames_ + 3) & ~3);
-  buf_.assign(2 * values_[0].size(), 0);
+  for (auto& values : values_) values.resize(frames_);
+  buf_.assign(2 * frames_, 0);
   for (int side = 0; side < 2; side++)
     if (std::abs(click_[side]) > kSilence) click_[side] = dieAway(side, 0, click_[side]);
+  std::array<SlaveChn*, 4> heard;
+  size_t waiting = 0;
   for (SlaveChn& v : player.sc) {
     if (!v.is(SlaveChn::On) || !prepare(player, v)) continue;
     const HqVoice& hq = v.hq;
     if (hq.target[0] != 0 || hq.target[1] != 0 || hq.curr[0] > 1e-6f || hq.curr[1] > 1e-6f ||
         hq.fb > 0 || hq.fc > 0) {
-      play(v);
+      heard[waiting++] = &v;
+      if (waiting == 4) play(heard);
+      waiting %= 4;
     } else {
       skip(v);
+      taken(v);
     }
-    v.flags &= ~(SlaveChn::RecalcPan | SlaveChn::RecalcVol | SlaveChn::FreqChanged |
-                 SlaveChn::RecalcFinalVol | SlaveChn::NewNote | SlaveChn::NoteStop |
-                 SlaveChn::LoopChanged | SlaveChn::PanChanged);
   }
+  play(std::span(heard).first(waiting));
   if (mixGain_ != 1)
     for (float& value : buf_) value *= mixGain_;
-  return std::span(buf_).first(2 * frames_);
+  return buf_;
 }
 
 // Takes over what the player has changed. Gives whether the voice moves.
@@ -274,39 +288,49 @@ void HqDriver::setVolumes(SlaveChn& v) {
   }
 }
 
-void HqDriver::play(SlaveChn& v) {
+// Up to four voices.
+void HqDriver::play(std::span<SlaveChn* const> voices) {
+  std::array<Floats, 2> now = {}, to = {};  // left and right of two voices in each
+  bool glides = false;
+  for (size_t k = 0; k < voices.size(); k++)
+    for (int side = 0; side < 2; side++) {
+      const HqVoice& hq = voices[k]->hq;
+      const bool under = side && voices[k]->finalPan == SlaveChn::Surround;
+      const float target = under ? -hq.target[0] : hq.target[side];
+      float volume = under ? -hq.curr[0] : hq.curr[side];
+      if (std::abs(target - volume) < 1e-7f) volume = target;
+      now[k / 2][k % 2 * 2 + side] = volume;
+      to[k / 2][k % 2 * 2 + side] = target;
+      glides |= volume + (target - volume) / 64 != volume;
+    }
+  volumes_.resize(glides ? frames_ + 1 : 1);
+  for (auto& volumes : volumes_) {
+    volumes = now;
+    for (int i = 0; i < 2; i++) now[i] += (to[i] - now[i]) * (1 / 64.f);
+  }
+  for (size_t k = 0; k < voices.size(); k++) {
+    play(*voices[k], &volumes_[0][k / 2][k % 2 * 2], glides ? 8 : 0);
+    taken(*voices[k]);
+  }
+}
+
+void HqDriver::play(SlaveChn& v, const float* volume, size_t apart) {
   if (v.loopEnd <= v.loopBegin) return;
   HqVoice& hq = v.hq;
   const bool stereo = v.smpPtr->flags & Sample::Stereo;
   const size_t made = read(v);
-  for (int side = 0; side <= stereo; side++) {
-    const std::span<float> values = values_[side];
-    if (hq.fb > 0 || hq.fc > 0) filter(values.first(made), hq, hq.old[side]);
-    std::ranges::fill(values.subspan(made), 0.f);
-  }
-
-  std::array<float, 2> volume = hq.curr, target = hq.target;
-  const bool surround = v.finalPan == SlaveChn::Surround;
-  if (surround) {  // the right side is the left one upside down
-    volume[1] = -volume[0];
-    target[1] = -target[0];
-  }
-  for (int side = 0; side < 2; side++)
-    if (std::abs(target[side] - volume[side]) < 1e-7f) volume[side] = target[side];
-  add(buf_, values_[0].data(), values_[stereo].data(), volume, target);
-
-  auto after = [&](int side, size_t frames) {
-    const float way = frames < kLongestGlide ? std::pow(kGlide, float(frames)) : 0;
-    return target[side] + (volume[side] - target[side]) * way;
-  };
+  if (hq.fb > 0 || hq.fc > 0)
+    for (int side = 0; side <= stereo; side++)
+      filter(std::span(values_[side]).first(made), hq, hq.old[side]);
+  add(std::span(buf_).first(2 * made), values_[0].data(), values_[stereo].data(), volume, apart);
   if (v.loopMode == SlaveChn::NoLoop && v.samplingPosition >= v.loopEnd) {
     end(v);
     for (int side = 0; side < 2; side++)
-      click_[side] +=
-          dieAway(side, made, after(side, made - 1) * values_[side && stereo][made - 1]);
+      click_[side] += dieAway(
+          side, made, volume[(made - 1) * apart + side] * values_[side && stereo][made - 1]);
   }
-  hq.curr[0] = after(0, made);
-  if (!surround) hq.curr[1] = after(1, made);
+  hq.curr[0] = volume[made * apart];
+  if (v.finalPan != SlaveChn::Surround) hq.curr[1] = volume[made * apart + 1];
 }
 
 // Adds a value to the rest of the tick, and gives what is left of it then.

@@ -6,6 +6,8 @@
 
 namespace zerovura::it {
 
+typedef float Floats __attribute__((vector_size(16)));
+
 class HqDriver {
  public:
   // Frames a second that it can make.
@@ -20,7 +22,8 @@ class HqDriver {
   bool prepare(const Player& player, SlaveChn& v);
   void setFilter(const Player& player, SlaveChn& v);
   void setVolumes(SlaveChn& v);
-  void play(SlaveChn& v);
+  void play(std::span<SlaveChn* const> voices);
+  void play(SlaveChn& v, const float* volume, size_t apart);
   size_t read(SlaveChn& v);
   float dieAway(int side, size_t frame, float value);
   void skip(SlaveChn& v);
@@ -29,8 +32,9 @@ class HqDriver {
   const int64_t freqMulVal_;  // makes steps of frequencies
   std::array<float, 128> qualityFactor_;
   float freqParamMul_, freqMul_, mixGain_;
-  size_t frames_ = 0;                         // of the tick
-  std::array<std::vector<float>, 2> values_;  // of a voice, as its sample has them
+  size_t frames_ = 0;                           // of the tick
+  std::array<std::vector<float>, 2> values_;    // of a voice, as its sample has them
+  std::vector<std::array<Floats, 2>> volumes_;  // of four voices in each frame, and after it
   std::vector<float> buf_;
   std::array<float, 2> click_{};  // what ended voices left behind, dying away
 };

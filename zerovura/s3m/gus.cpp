@@ -35,13 +35,11 @@ void GF1::Voice::setPan(int pan) {
   rOff = panOffs[15 - pan];
 }
 
-void GF1::samples(std::span<float> left, std::span<float> right) {
-  for (auto& sums : sums_) sums.assign(left.size(), 0);
+void GF1::samples(std::span<float> stereo) {
+  for (auto& sums : sums_) sums.assign(stereo.size() / 2, 0);
   for (int i = 0; i < active; i++) voices[i].play(sums_[0], sums_[1]);
-  for (size_t i = 0; i < left.size(); i++) {
-    left[i] = float(std::clamp(sums_[0][i], -32768, 32767)) / 32768;
-    right[i] = float(std::clamp(sums_[1][i], -32768, 32767)) / 32768;
-  }
+  for (size_t i = 0; i < stereo.size(); i++)
+    stereo[i] = float(std::clamp(sums_[i % 2][i / 2], -32768, 32767)) / 32768;
 }
 
 // In runs up to where the voice has to turn. Its volume mostly stands still.
@@ -54,21 +52,24 @@ void GF1::Voice::play(std::span<int32_t> left, std::span<int32_t> right) {
       for (; i < left.size() && !(svci & kStopped); i++) ramp();
       return;
     }
+    const std::vector<int8_t>& data = smp->data;
     int64_t place = sa << 9 | saFrac;
     const int64_t rest = std::ssize(left) - int64_t(i), way = (sae << 9) - place;
-    const size_t end = i + std::clamp<int64_t>(sfci ? (way + sfci - 1) / sfci : rest, 1, rest);
+    const int64_t count = std::clamp<int64_t>(sfci ? (way + sfci - 1) / sfci : rest, 1, rest);
+    if (((place + (count - 1) * sfci) >> 9) + 1 >= std::ssize(data)) {
+      saci |= kStopped;  // there is nothing more to play
+      continue;
+    }
     auto run = [&](size_t end) {
-      const std::vector<int8_t>& data = smp->data;
       const int64_t l = loudness(lOff), r = loudness(rOff);
       for (; i < end; i++, place += sfci) {
-        const auto at = uint64_t(place >> 9);
-        const int s0 = at < data.size() ? data[at] : 0;
-        const int s1 = at + 1 < data.size() ? data[at + 1] : 0;
+        const int s0 = data[place >> 9], s1 = data[(place >> 9) + 1];
         const int w = s0 * 256 + ((s1 - s0) * int(place & 511) >> 1);
         left[i] += int32_t(w * l >> 24);
         right[i] += int32_t(w * r >> 24);
       }
     };
+    const size_t end = i + count;
     for (; i < end && !(svci & kStopped); ramp()) run(i + 1);
     run(end);
     sa = place >> 9;

@@ -34,7 +34,7 @@ class GF1 {
   explicit GF1(int voices) : active(voices) {}
   double rate() const { return 617400. / active; }
 
-  void samples(std::span<float> left, std::span<float> right);
+  void samples(std::span<float> stereo);
 
   const int active;
   std::array<Voice, 32> voices;

@@ -43,33 +43,34 @@ Resampler::Resampler(double cardRate, double rate)
     : delta_(std::max<uint64_t>(uint64_t(std::round(cardRate / rate * double(kOne))), 1)) {
   const uint64_t room = std::max<uint64_t>(256, (delta_ >> 32) + 1);
   most_ = std::max<size_t>(room * kOne / delta_, 1);
-  left_.resize(kTaps + room);
-  right_.resize(kTaps + room);
+  samples_.resize(2 * (kTaps + room));
 }
 
 void Resampler::convert(std::span<float> frames) {
   const auto& table = sincLUT();
   for (size_t i = 0; i < frames.size(); i += 2) {
     frac_ += delta_;
-    const float *l = &left_[frac_ >> 32], *r = &right_[frac_ >> 32];
+    const float* at = &samples_[2 * (frac_ >> 32)];
     const Kernel *a = &table[uint32_t(frac_) >> 24], *b = a + 1;
     const float mu = float(frac_ & 0xFFFFFF) / 16777216;
-    Floats left = {}, right = {};
+    Floats sum = {};  // left and right
+    auto add = [&](Floats weights) {
+      Floats two;
+      std::memcpy(&two, at, sizeof two);
+      two *= weights;
+      sum += two;
+      sum += __builtin_shufflevector(two, two, 2, 3, 2, 3);
+      at += 4;
+    };
     for (int k = 0; k < 4; k++) {
       const Floats weights = (*a)[k] + mu * ((*b)[k] - (*a)[k]);
-      Floats values;
-      std::memcpy(&values, l + 4 * k, sizeof values);
-      left += values * weights;
-      std::memcpy(&values, r + 4 * k, sizeof values);
-      right += values * weights;
+      add(__builtin_shufflevector(weights, weights, 0, 0, 1, 1));
+      add(__builtin_shufflevector(weights, weights, 2, 2, 3, 3));
     }
-    const Floats both = __builtin_shufflevector(left, right, 0, 4, 1, 5) +
-                        __builtin_shufflevector(left, right, 2, 6, 3, 7);
-    frames[i] = both[0] + both[2];
-    frames[i + 1] = both[1] + both[3];
+    frames[i] = sum[0];
+    frames[i + 1] = sum[1];
   }
-  for (auto* side : {&left_, &right_})
-    std::copy_n(side->begin() + int64_t(frac_ >> 32), kTaps, side->begin());
+  std::copy_n(samples_.begin() + 2 * int64_t(frac_ >> 32), 2 * kTaps, samples_.begin());
   frac_ %= kOne;
 }
 

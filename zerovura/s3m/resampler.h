@@ -18,8 +18,7 @@ class Resampler {
     while (!frames.empty()) {
       const std::span<float> part = frames.first(2 * std::min(frames.size() / 2, most_));
       const size_t samples = (frac_ + part.size() / 2 * delta_) >> 32;
-      card.samples(std::span(left_).subspan(kTaps, samples),
-                   std::span(right_).subspan(kTaps, samples));
+      card.samples(std::span(samples_).subspan(2 * kTaps, 2 * samples));
       convert(part);
       frames = frames.subspan(part.size());
     }
@@ -33,7 +32,7 @@ class Resampler {
   uint64_t frac_ = 0;
   const uint64_t delta_;             // samples of a frame, with 32 bits behind them
   size_t most_;                      // frames whose samples there is room for
-  std::vector<float> left_, right_;  // the last samples, and then new ones
+  std::vector<float> samples_;       // in stereo: the last ones, and then new ones
 };
 
 }  // namespace zerovura::s3m

@@ -27,13 +27,11 @@ SBPro::SBPro(std::span<Channel> channels, int mastermul, double rate)
   }
 }
 
-void SBPro::samples(std::span<float> left, std::span<float> right) {
-  for (auto& sums : sums_) sums.assign(left.size(), kMiddle);
+void SBPro::samples(std::span<float> stereo) {
+  for (auto& sums : sums_) sums.assign(stereo.size() / 2, kMiddle);
   for (Channel& c : channels_) play(c);
-  for (size_t i = 0; i < left.size(); i++) {
-    left[i] = float(post_[sums_[0][i] & 2047]) / 128;
-    right[i] = float(post_[sums_[1][i] & 2047]) / 128;
-  }
+  for (size_t i = 0; i < stereo.size(); i++)
+    stereo[i] = float(post_[sums_[i % 2][i / 2] & 2047]) / 128;
 }
 
 void SBPro::play(Channel& c) {

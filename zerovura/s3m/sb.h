@@ -14,7 +14,7 @@ class SBPro {
   SBPro(std::span<Channel> channels, int mastermul, double rate);
 
   void render(std::span<float> frames) { resampler_.render(*this, frames); }
-  void samples(std::span<float> left, std::span<float> right);  // of the card's own
+  void samples(std::span<float> stereo);  // of the card's own
 
  private:
   void play(Channel& c);
