@@ -90,15 +90,6 @@ void theirs(benchmark::State& state, const Case& c) {
   for (auto* image : {d, s, m}) pixman_image_unref(image);
 }
 
-// A line of 80 characters in one colour; the goal is 20 us.
-void text(benchmark::State& state) {
-  Images& i = images();
-  auto font = Getmemdefont();
-  std::string line;
-  for (int k = 0; k < 80; k++) line += char('0' + k);
-  for (auto _ : state) Memimagestring(i.screen.get(), {7, 9}, i.colour.get(), ZP, *font, line);
-}
-
 // A filled ellipse, or the quarter of it from 0 degrees on.
 void ellipse(benchmark::State& state, int64_t degrees) {
   Images& i = images();
@@ -114,7 +105,6 @@ int main(int argc, char** argv) {
     benchmark::RegisterBenchmark((std::string(c.name) + "/pixman").c_str(), theirs, c)
         ->Unit(benchmark::kMicrosecond);
   }
-  benchmark::RegisterBenchmark("text", text)->Unit(benchmark::kMicrosecond);
   benchmark::RegisterBenchmark("ellipse", ellipse, 360)->Unit(benchmark::kMicrosecond);
   benchmark::RegisterBenchmark("ellipse/quarter", ellipse, 90)->Unit(benchmark::kMicrosecond);
   benchmark::Initialize(&argc, argv);
