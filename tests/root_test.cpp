@@ -67,7 +67,11 @@ void session() {
   kern::Screenputs = show;
   kern::Init();
   auto proc = kern::Procinit0();
-  guest::Config config{.Usr = host / "usr", .Tmp = host / "tmp", .User = "glenda", .Home = "/usr/glenda", .Display = true};
+  guest::Config config{.Usr = host / "usr",
+                       .Tmp = host / "tmp",
+                       .User = "glenda",
+                       .Home = "/usr/glenda",
+                       .Display = true};
   config.FS = *fs9p::openzip(embeddedroot());
   base::Err err = guest::Boot(config);
   ASSERT_FALSE(err) << err.text();
@@ -87,7 +91,8 @@ class Root : public testing::Test {
     fs::create_directories(host / "usr/glenda/lib");
     fs::create_directories(host / "tmp");
     auto profile = (*fs9p::openzip(embeddedroot()))->read("usr/glenda/lib/profile");
-    std::ofstream(host / "usr/glenda/lib/profile").write(reinterpret_cast<char*>(profile->data()), profile->size());
+    std::ofstream(host / "usr/glenda/lib/profile")
+        .write(reinterpret_cast<char*>(profile->data()), profile->size());
     base::spawn("boot", session).detach();
   }
   static void TearDownTestSuite() { fs::remove_all(host); }
@@ -134,7 +139,8 @@ class Root : public testing::Test {
   // What a command of the host's shell prints, run in the user's folder `keep`.
   std::string onhost(const std::string& command) {
     fs::create_directories(host / "usr/glenda/keep");
-    FILE* p = popen(("cd " + (host / "usr/glenda/keep").string() + " && (" + command + ") 2>&1").c_str(), "r");
+    FILE* p = popen(
+        ("cd " + (host / "usr/glenda/keep").string() + " && (" + command + ") 2>&1").c_str(), "r");
     std::string out;
     for (int c; (c = fgetc(p)) != EOF;) out += char(c);
     EXPECT_EQ(pclose(p), 0) << command << ": " << out;
@@ -177,10 +183,12 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"grep 'a.* b' *", "bob: I am bob\n"},
       {"cp ann copy && cmp ann copy && echo same", "same\n"},
       {"cmp ann bob", "ann and bob differ at byte 6\n"},
-      {"cat /bin/rc /bin/rc >/tmp/two; cmp /bin/rc /bin/rc && cmp /bin/rc /tmp/two | wc -l", "      1\n"},
+      {"cat /bin/rc /bin/rc >/tmp/two; cmp /bin/rc /bin/rc && cmp /bin/rc /tmp/two | wc -l",
+       "      1\n"},
       {"mkdir old; mv ann copy old; ls old", "old/ann\nold/copy\n"},
       {"cp -r old new; rm -r old; ls new", "new/ann\nnew/copy\n"},
-      {"mkdir new /bin/new", "mkdir: new exists\nmkdir: mounted directory forbids creation: '/bin/new'\n"},
+      {"mkdir new /bin/new",
+       "mkdir: new exists\nmkdir: mounted directory forbids creation: '/bin/new'\n"},
       {"rm new", "rm: directory not empty: 'new'\n"},
       {"cat gone", "cat: file does not exist: 'gone'\n"},
       {"echo $status", "error\n"},
@@ -198,7 +206,8 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"x=1; { x=2 } | cat; echo $x", "1\n"},
       {"eval 'y=$'^x; echo $y$y", "11\n"},
       {"echo later >file & wait $apid; cat file", "later\n"},
-      {"for(i in $who $who $who) {echo >>new$i & echo >>new$i & echo >>new$i & wait; rm new$i}", ""},
+      {"for(i in $who $who $who) {echo >>new$i & echo >>new$i & echo >>new$i & wait; rm new$i}",
+       ""},
       {"bind new /n/here; ls /n /n/here", "/n/here\n/n/here/ann\n/n/here/copy\n"},
       {"unmount /n/here; ls /n", ""},
       {"n=aaaaaaaa; n=$n$n$n$n$n$n; n=$n$n$n$n$n$n; bind new /n/$n",
@@ -208,7 +217,8 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"echo '#!/bin/rc' >script; echo 'echo $#* $1 $0' >>script", ""},
       {"chmod 755 script; script 'a b' c", "2 a b ./script\n"},
       {"echo '#!/bin/sh' >script; script", "rc: file does not exist: '/bin/sh'\n"},
-      {"{ echo -n 01; echo 23 } | xd", "0000000 30 31 32 33 0a                                   0123.\n"},
+      {"{ echo -n 01; echo 23 } | xd",
+       "0000000 30 31 32 33 0a                                   0123.\n"},
       {"n=`{cat /dev/random | head -n 1 | wc -l}; echo $n", "1\n"},
       {"echo '' a; switch('' a){ case ' a'; echo b }", " a\nb\n"},
       {"ls /fd | wc -l", "      8\n"},
@@ -283,9 +293,11 @@ exec echo last
 }
 
 TEST_F(Root, FaultsInAFileTellTheirLine) {
-  std::ofstream(host / "tmp/part") << "fn f { cat <gone }\nif(test -d /) {\n\tnothere\n}\neval 'echo )'\n";
-  EXPECT_EQ(run(". /tmp/part"),
-            "rc: /tmp/part:2: file does not exist: '/bin/nothere'\nrc: /tmp/part:5: unexpected ')'\n");
+  std::ofstream(host / "tmp/part")
+      << "fn f { cat <gone }\nif(test -d /) {\n\tnothere\n}\neval 'echo )'\n";
+  EXPECT_EQ(
+      run(". /tmp/part"),
+      "rc: /tmp/part:2: file does not exist: '/bin/nothere'\nrc: /tmp/part:5: unexpected ')'\n");
   EXPECT_EQ(run("f"), "rc: file does not exist: 'gone'\n");
 }
 
@@ -297,49 +309,57 @@ struct Case {
 TEST_F(Root, WhatPeopleKeepIsNeverLost) {
   const std::string route = "'#U" + host.string() + "/usr/glenda/keep'";
   const Case cases[] = {
-      {"echo 1 >important", "mv typo important", "mv: file does not exist: 'typo'\n", "important: 1\n"},
+      {"echo 1 >important", "mv typo important", "mv: file does not exist: 'typo'\n",
+       "important: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a b", "", "b: 1\n"},
-      {"mkdir old; echo 1 >a; echo 2 >b; echo 3 >old/c", "mv * old", "mv: old cannot go into itself\n",
-       "old/a: 1\nold/b: 2\nold/c: 3\n"},
-      {"mkdir -p a to/a; echo 1 >a/f; echo 2 >to/a/g", "mv a to", "mv: directory not empty: 'to/a'\n",
-       "a/f: 1\nto/a/g: 2\n"},
-      {"mkdir -p d/sub; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up; ln -s .. d/sub/up; ln -s ../a d/soft; ln a d/hard;"
+      {"mkdir old; echo 1 >a; echo 2 >b; echo 3 >old/c", "mv * old",
+       "mv: old cannot go into itself\n", "old/a: 1\nold/b: 2\nold/c: 3\n"},
+      {"mkdir -p a to/a; echo 1 >a/f; echo 2 >to/a/g", "mv a to",
+       "mv: directory not empty: 'to/a'\n", "a/f: 1\nto/a/g: 2\n"},
+      {"mkdir -p d/sub; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up; ln -s .. d/sub/up;"
+       "ln -s ../a d/soft; ln a d/hard;"
        "ln -s /etc d/out; ln -s nowhere d/dead",
        "rm -r d", "", "a: 1\n"},
-      {"mkdir d to; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up", "mv d to", "mv: d/up cannot go into itself\n",
-       "a: 1\nd/f: 2\nd/up -> ../..\nto/d/f: 2\n"},
+      {"mkdir d to; echo 1 >a; echo 2 >d/f; ln -s ../.. d/up", "mv d to",
+       "mv: d/up cannot go into itself\n", "a: 1\nd/f: 2\nd/up -> ../..\nto/d/f: 2\n"},
       {"mkdir d e to; echo 1 >e/f; ln -s ../e d/link", "mv d to", "", "e/f: 1\nto/d/link/f: 1\n"},
-      {"echo 1 >a; ln -s a soft", "cp a soft", "cp: a and soft are the same file\n", "a: 1\nsoft -> a\n"},
-      {"echo 1 >a; ln -s a soft", "mv soft a", "mv: soft and a are the same file\n", "a: 1\nsoft -> a\n"},
+      {"echo 1 >a; ln -s a soft", "cp a soft", "cp: a and soft are the same file\n",
+       "a: 1\nsoft -> a\n"},
+      {"echo 1 >a; ln -s a soft", "mv soft a", "mv: soft and a are the same file\n",
+       "a: 1\nsoft -> a\n"},
       {"echo 1 >a; ln a hard", "cp a hard", "", "a: 1\nhard: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a b/; cp a b/; mv a gone/",
        "mv: b is no folder\ncp: b is no folder\nmv: gone is no folder\n", "a: 1\nb: 2\n"},
       {"mkdir d; echo 1 >d/f", "cp -r d e/; mv d c/", "", "c/f: 1\ne/f: 1\n"},
       {"mkdir d; echo 1 >a; echo 2 >d/f", "mv d a", "mv: a is no folder\n", "a: 1\nd/f: 2\n"},
       {"mkdir -p d/e; echo 1 >d/f", "cd d/e; rm -r . .. ../; cd ../..",
-       "rm: . cannot be removed\nrm: .. cannot be removed\nrm: ../ cannot be removed\n", "d/f: 1\n"},
+       "rm: . cannot be removed\nrm: .. cannot be removed\nrm: ../ cannot be removed\n",
+       "d/f: 1\n"},
       {"mkdir d; echo 1 >a; ln a d/a", "mv a d", "", "d/a: 1\n"},
-      {"echo 1 >a", "mv " + route + "/a .", "mv: " + route.substr(1, route.size() - 2) + "/a and ./a are the same file\n",
-       "a: 1\n"},
-      {"mkdir -p d/sub; echo 1 >d/f; ln -s .. d/sub/up", "cp -r d e", "cp: d/sub/up cannot go into itself\n",
-       "d/f: 1\nd/sub/up -> ..\ne/f: 1\n"},
-      {"mkdir -p d/sub; echo 1 >d/f; ln -s d/sub link", "cp -r d link", "cp: d/sub cannot go into itself\n",
-       "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
-      {"mkdir a b d; echo 1 >a/x; echo 2 >b/x; echo 3 >b/y", "mv a/x b/x b/y d", "mv: a/x and b/x would both be d/x\n",
-       "b/x: 2\nd/x: 1\nd/y: 3\n"},
-      {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n", "d/f: 1\ne/f: 1\n"},
+      {"echo 1 >a", "mv " + route + "/a .",
+       "mv: " + route.substr(1, route.size() - 2) + "/a and ./a are the same file\n", "a: 1\n"},
+      {"mkdir -p d/sub; echo 1 >d/f; ln -s .. d/sub/up", "cp -r d e",
+       "cp: d/sub/up cannot go into itself\n", "d/f: 1\nd/sub/up -> ..\ne/f: 1\n"},
+      {"mkdir -p d/sub; echo 1 >d/f; ln -s d/sub link", "cp -r d link",
+       "cp: d/sub cannot go into itself\n", "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
+      {"mkdir a b d; echo 1 >a/x; echo 2 >b/x; echo 3 >b/y", "mv a/x b/x b/y d",
+       "mv: a/x and b/x would both be d/x\n", "b/x: 2\nd/x: 1\nd/y: 3\n"},
+      {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n",
+       "d/f: 1\ne/f: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
-      {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls", "dead2\ngone\n",
-       "dead2 -> nowhere\ngone -> /etc/passwd\n"},
-      {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n", "out -> /etc/passwd\n"},
+      {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls",
+       "dead2\ngone\n", "dead2 -> nowhere\ngone -> /etc/passwd\n"},
+      {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n",
+       "out -> /etc/passwd\n"},
   };
+  const std::string tell =
+      "find . -type l -printf '%P -> %l\\n' -o -type f -printf '%P: ' -exec cat {} ';' | sort";
   onhost("true");
   run("cd keep");
   for (const Case& c : cases) {
     onhost(c.before);
     EXPECT_EQ(run(c.typed), c.shown);
-    EXPECT_EQ(onhost("find . -type l -printf '%P -> %l\\n' -o -type f -printf '%P: ' -exec cat {} ';' | sort"), c.after)
-        << c.typed;
+    EXPECT_EQ(onhost(tell), c.after) << c.typed;
     onhost("find . -mindepth 1 -delete");
   }
   onhost("mkdir d; echo 1 >a; echo 2 >r; chmod 444 r");
@@ -350,24 +370,31 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
 
 // A host file that can be opened and not read, and one that takes nothing.
 TEST_F(Root, FailedReadsAndWritesAreTold) {
-  for (std::string command : {"cat", "wc", "sort", "grep x", "head", "tail", "xd", "cmp /env/user"}) {
+  for (std::string command :
+       {"cat", "wc", "sort", "grep x", "head", "tail", "xd", "cmp /env/user"}) {
     std::string name = command.substr(0, command.find(' '));
-    EXPECT_EQ(run(command + " '#U/proc/self/mem' >/tmp/copy || echo $status"), name + ": input/output error\nread error\n");
+    EXPECT_EQ(run(command + " '#U/proc/self/mem' >/tmp/copy || echo $status"),
+              name + ": input/output error\nread error\n");
   }
   for (std::string command : {"echo important", "cat /env/user", "cp /env/user"}) {
     std::string name = command.substr(0, command.find(' '));
     std::string to = name == "cp" ? " " : " >";
     std::string shown = run(command + to + "'#U/dev/full' || echo failed");
-    EXPECT_TRUE(shown.starts_with(name + ": no space left on device") && shown.ends_with("\nfailed\n")) << shown;
+    EXPECT_TRUE(shown.starts_with(name + ": no space left on device") &&
+                shown.ends_with("\nfailed\n"))
+        << shown;
   }
   EXPECT_EQ(run("cat /bin/rc /bin/rc | head -n 0"), "");
 }
 
 TEST_F(Root, NoLineHangsTheShell) {
-  for (const char* line : {"echo $?", "echo $$", "echo $(date)", "echo \"$@\"", "ls | | wc", "echo ${x}", "x=$", "ls && && ls",
-                           "if [ -f x ]; then", "for i in a b; do", "echo >", "echo `date`", "cat <<EOF", "a() { ls; }"}) {
+  for (const char* line :
+       {"echo $?", "echo $$", "echo $(date)", "echo \"$@\"", "ls | | wc", "echo ${x}", "x=$",
+        "ls && && ls", "if [ -f x ]; then", "for i in a b; do", "echo >", "echo `date`",
+        "cat <<EOF", "a() { ls; }"}) {
     std::string shown = run(line);
-    EXPECT_TRUE(shown.starts_with("rc: unexpected ") && std::ranges::count(shown, '\n') == 1) << line << ": " << shown;
+    EXPECT_TRUE(shown.starts_with("rc: unexpected ") && std::ranges::count(shown, '\n') == 1)
+        << line << ": " << shown;
   }
   EXPECT_EQ(run("fn ls { ls -l }; ls"), "rc: commands within commands, without an end\n");
   EXPECT_EQ(run("fn ls; x=`{cat /bin/rc}; ls"), "rc: $x: read or write too large\n");
@@ -382,12 +409,17 @@ TEST_F(Root, NoLineHangsTheShell) {
   EXPECT_EQ(run("/tmp/lines && echo done"), "done\n");
 }
 
+// A sleep would take longer.
+void spin(std::chrono::microseconds time) {
+  const auto end = std::chrono::steady_clock::now() + time;
+  while (std::chrono::steady_clock::now() < end) continue;
+}
+
 TEST_F(Root, ALineTypedBeforeDelNeverRunsAfterIt) {
   for (int i = 0; i < 300; i++) {
     type("sleep 100");
     key('\n');
-    auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(i * 5);
-    while (std::chrono::steady_clock::now() < end) {}
+    spin(std::chrono::microseconds(i * 5));
     key(i % 2 ? int32_t(kern::Kdel) : 3);  // control-C
     ASSERT_EQ(output(), "sleep 100\n\n") << i;
   }
@@ -421,10 +453,10 @@ TEST_F(Root, DelAsACommandEndsLeavesOnePromptALine) {
     type("echo x");
     key('\n');
     ASSERT_TRUE(shows([] { return shown.starts_with("echo x\nx\n"); })) << i << shown;
-    auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(i * 25);
-    while (std::chrono::steady_clock::now() < end) {}
+    spin(std::chrono::microseconds(i * 25));
     key(kern::Kdel);
-    ASSERT_TRUE(shows([] { return shown == "echo x\nx\n\n% " || shown == "echo x\nx\n% \n% "; })) << i << shown;
+    ASSERT_TRUE(shows([] { return shown == "echo x\nx\n\n% " || shown == "echo x\nx\n% \n% "; }))
+        << i << shown;
     output();
   }
 }
@@ -466,17 +498,18 @@ TEST_F(Root, LinesAreEdited) {
   key(0x17);  // control-W
   key(0x17);
   for (int32_t r : {1, 2, 0x1B, 0x1F}) key(r);
-  for (int32_t r : {int32_t(kern::Kalt), int32_t(kern::Kalt), int32_t('o'), int32_t('e'), int32_t(kern::Kalt),
-                    int32_t('"'), int32_t('a'), int32_t(kern::Khome), int32_t('\n')})
-    key(r);
+  constexpr int32_t composed[] = {kern::Kalt, kern::Kalt, 'o',         'e', kern::Kalt,
+                                  '"',        'a',        kern::Khome, '\n'};
+  for (int32_t r : composed) key(r);
   std::string text = output();
   EXPECT_EQ(text, "ec\b\bgone\b\b\b\becho one  two\b\b\b\b\b\b\b\boeä\noeä\n");
 }
 
 TEST_F(Root, RawKeysComeOneByOne) {
-  std::vector<int32_t> keys = {kern::Khome, kern::Kup, kern::Kpgup, kern::Kprint, kern::Kleft, kern::Kright,
-                               kern::Kpgdown, kern::Kins, kern::Kend, kern::Kdown, kern::Kesc, kern::Kdel,
-                               kern::Kbs, kern::Keof, kern::Knack, kern::Kbreak, U'é'};
+  std::vector<int32_t> keys = {kern::Khome,  kern::Kup,     kern::Kpgup, kern::Kprint, kern::Kleft,
+                               kern::Kright, kern::Kpgdown, kern::Kins,  kern::Kend,   kern::Kdown,
+                               kern::Kesc,   kern::Kdel,    kern::Kbs,   kern::Keof,   kern::Knack,
+                               kern::Kbreak, U'é'};
   for (int i = 1; i <= 12; i++) keys.push_back(kern::KF + i);
   type("{ echo rawon >[1=3]; echo ready; head -n 1 >/tmp/keys } >[3]/dev/consctl");
   key('\n');
@@ -531,7 +564,8 @@ TEST_F(Root, PaintDrawsAndLeavesTheScreenAsItWas) {
   kern::Screenresize(draw::Rect(0, 0, 800, 600));
   {
     std::unique_lock lock(mu);
-    EXPECT_TRUE(news.wait_for(lock, std::chrono::seconds(10), [] { return pixels.stride == 800 * 4; }));
+    EXPECT_TRUE(
+        news.wait_for(lock, std::chrono::seconds(10), [] { return pixels.stride == 800 * 4; }));
   }
   EXPECT_TRUE(becomes(200, 100, black));  // drawn again
   EXPECT_TRUE(becomes(700, 500, black, [] { kern::Absmousetrack(700, 500, 1, 0); }));
@@ -576,7 +610,8 @@ TEST_F(Root, DialJoinsAConnection) {
     EXPECT_EQ(write(fd, "got ", 4) + write(fd, buf, size_t(n)), n + 4);
     close(fd);
   });
-  EXPECT_EQ(run(fmt::format("echo hello | dial tcp!127.0.0.1!{}", ntohs(address.sin_port))), "got hello\n");
+  EXPECT_EQ(run(fmt::format("echo hello | dial tcp!127.0.0.1!{}", ntohs(address.sin_port))),
+            "got hello\n");
   close(listener);
 }
 

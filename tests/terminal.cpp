@@ -15,8 +15,10 @@ static int start(std::span<const std::string> args) {
   }
   session->terminal = true;
   auto status = run(*session);
-  if (!status) fprintf(stderr, "Morvane: %s\n", status.err().text().c_str());
-  else if (!status->empty()) fprintf(stderr, "Morvane: exit status %s\n", status->c_str());
+  if (!status)
+    fprintf(stderr, "Morvane: %s\n", status.err().text().c_str());
+  else if (!status->empty())
+    fprintf(stderr, "Morvane: exit status %s\n", status->c_str());
   return status && status->empty() ? 0 : 1;
 }
 
