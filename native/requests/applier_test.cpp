@@ -1,10 +1,12 @@
 #include "native/requests/applier.h"
-#include "base/bytes.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <array>
+
+#include "base/bytes.h"
 
 namespace game_runtime {
 namespace {
