@@ -1,9 +1,10 @@
 #include "libvfs_mobile_devices/tree.h"
-#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
 #include <map>
+
+#include "base/bytes.h"
 
 namespace mobile_devices {
 namespace {

@@ -1,11 +1,11 @@
 #include "native/input/raw_batch.h"
-#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <string>
 
+#include "base/bytes.h"
 #include "native/input/events.h"
 
 namespace game_runtime {

@@ -1,9 +1,10 @@
 #include "native/requests/file_dialogs.h"
-#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
+
+#include "base/bytes.h"
 
 namespace game_runtime {
 namespace {

@@ -1,11 +1,11 @@
 #include "pkg/fs9p/server.h"
-#include "base/bytes.h"
 
 #include <gtest/gtest.h>
 
 #include <atomic>
 #include <map>
 
+#include "base/bytes.h"
 #include "pkg/fs9p/client_test.h"
 
 namespace fs9p {

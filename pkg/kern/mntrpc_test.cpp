@@ -1,10 +1,10 @@
 #include "pkg/kern/mntrpc.h"
-#include "base/bytes.h"
 
 #include <algorithm>
 #include <deque>
 #include <random>
 
+#include "base/bytes.h"
 #include "pkg/kern/pgrp.h"
 #include "pkg/kern/script_test.h"
 

@@ -1,8 +1,8 @@
 #include "pkg/kern/parse.h"
-#include "base/bytes.h"
 
 #include <random>
 
+#include "base/bytes.h"
 #include "pkg/kern/kern_test.h"
 
 namespace kern {

@@ -1,9 +1,9 @@
 #include "pkg/kern/qio.h"
-#include "base/bytes.h"
 
 #include <map>
 #include <random>
 
+#include "base/bytes.h"
 #include "pkg/kern/kern_test.h"
 
 namespace kern {
