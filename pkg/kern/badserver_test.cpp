@@ -19,7 +19,7 @@ class Badserver : public ScriptTest {
  protected:
   std::unique_ptr<Caller> calling(fcall::Fcall request, Chan* made = nullptr) {
     return std::make_unique<Caller>(
-        [this, request, made] { return std::to_string(mountcall(*root, request, made).Count); });
+        [this, request, made] { return mountcall(*root, request, made).Count; });
   }
   std::unique_ptr<Caller> reading() {
     return calling({.Type = fcall::Tread, .Fid = 1, .Count = kSize});
@@ -110,7 +110,7 @@ TEST_F(Badserver, NobodyWaitsBeyondTheDeadline) {
   file->Fid = 77;
   Caller closing([&] {
     up->Deadline = late;
-    return std::to_string(mountcall(*root, {.Type = fcall::Tclunk, .Fid = 77}, file.get()).Count);
+    return mountcall(*root, {.Type = fcall::Tclunk, .Fid = 77}, file.get()).Count;
   });
   EXPECT_EQ(closing.result(), "interrupted");
   EXPECT_EQ(file->Fid, 0);

@@ -21,14 +21,15 @@ class Devmnt : public ScriptTest {
   Devmnt() { mount(); }
 
   // Runs one operation, and the server's answer to each of its requests.
-  std::string run(std::function<std::string()> op, std::function<void(const Request&)> answer,
-                  int requests = 1) {
-    Caller c(std::move(op));
+  template <class Op>
+  std::string run(Op op, std::function<void(const Request&)> answer, int requests = 1) {
+    Caller c(op);
     while (requests-- > 0) answer(next());
     return c.result();
   }
-  std::string quick(std::function<std::string()> op, const Data& body) {
-    return run(std::move(op), [&](const Request& r) {
+  template <class Op>
+  std::string quick(Op op, const Data& body) {
+    return run(op, [&](const Request& r) {
       last = r;
       reply(r, body);
     });
@@ -37,29 +38,13 @@ class Devmnt : public ScriptTest {
   // A file of the server, opened like this.
   ChanRef open(const Data& id, uint32_t iounit, int omode = OREAD) {
     ChanRef c;
-    quick(
-        [&] {
-          c = Device(*root).Walk(*root, {})->Clone.share();
-          return "";
-        },
-        le(0, 2));
-    EXPECT_EQ(quick(
-                  [&] {
-                    c = Device(*c).Open(std::move(c), omode);
-                    return "";
-                  },
-                  id + le(iounit, 4)),
-              "");
+    quick([&] { c = Device(*root).Walk(*root, {})->Clone.share(); }, le(0, 2));
+    EXPECT_EQ(quick([&] { c = Device(*c).Open(std::move(c), omode); }, id + le(iounit, 4)), "");
     return c;
   }
   void close(ChanRef c) {
     const int fid = c->Fid;
-    quick(
-        [&] {
-          c.reset();
-          return "";
-        },
-        {});
+    quick([&] { c.reset(); }, {});
     EXPECT_EQ(last.type, 120);
     EXPECT_EQ(last.body, le(uint64_t(fid), 4));
   }
@@ -134,25 +119,24 @@ TEST_F(Devmnt, SplitsTransfers) {
       reply(r, le(count, 4));
   };
   const std::vector<uint64_t> want = {32768, 32768, 32768, 1696};
-  EXPECT_EQ(run([&] { return std::to_string(Device(*c).Read(*c, buf, 5)); }, answer, 4), "100000");
+  EXPECT_EQ(run([&] { return Device(*c).Read(*c, buf, 5); }, answer, 4), "100000");
   EXPECT_EQ(counts, want);
   EXPECT_EQ(buf[32767], 1);
   EXPECT_EQ(buf[32768], 2);
   EXPECT_EQ(buf[99999], 4);
   counts.clear();
-  EXPECT_EQ(run([&] { return std::to_string(Device(*c).Write(*c, buf, 5)); }, answer, 4), "100000");
+  EXPECT_EQ(run([&] { return Device(*c).Write(*c, buf, 5); }, answer, 4), "100000");
   EXPECT_EQ(counts, want);
 
   // What has come counts, though the next request fails.
   counts.clear();
   auto once = [&](const Request& r) { counts.empty() ? answer(r) : fail(r, "no more"); };
-  EXPECT_EQ(run([&] { return std::to_string(Device(*c).Read(*c, buf, 5)); }, once, 2), "32768");
+  EXPECT_EQ(run([&] { return Device(*c).Read(*c, buf, 5); }, once, 2), "32768");
 
   // One that comes short is the last; even nothing is asked for.
-  EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, buf, 0)); }, counted("abc")),
-            "3");
-  EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Write(*c, buf, 0)); }, le(10, 4)), "10");
-  EXPECT_EQ(quick([&] { return std::to_string(Device(*c).Read(*c, {}, 0)); }, counted("")), "0");
+  EXPECT_EQ(quick([&] { return Device(*c).Read(*c, buf, 0); }, counted("abc")), "3");
+  EXPECT_EQ(quick([&] { return Device(*c).Write(*c, buf, 0); }, le(10, 4)), "10");
+  EXPECT_EQ(quick([&] { return Device(*c).Read(*c, {}, 0); }, counted("")), "0");
   close(std::move(c));
 }
 
@@ -166,7 +150,7 @@ TEST_F(Devmnt, EntriesCarryOurDevice) {
   };
   std::vector<uint8_t> buf(1000);
   auto stat = [&](size_t size) {
-    return [&, size] { return std::to_string(Device(*root).Stat(*root, Buffer(buf).first(size))); };
+    return [&, size] { return Device(*root).Stat(*root, Buffer(buf).first(size)); };
   };
   const Data one = entry("file");
   const Data packed = le(one.size(), 2) + one;
@@ -179,7 +163,7 @@ TEST_F(Devmnt, EntriesCarryOurDevice) {
             "stat buffer too small");
 
   ChanRef dir = open(qid(0x80, 3), 0);
-  auto list = [&] { return std::to_string(Device(*dir).Read(*dir, buf, 0)); };
+  auto list = [&] { return Device(*dir).Read(*dir, buf, 0); };
   Data both = one + entry("other");
   EXPECT_EQ(quick(list, le(both.size(), 4) + both), std::to_string(both.size()));
   check(buf, "file");
@@ -195,35 +179,21 @@ TEST_F(Devmnt, EntriesCarryOurDevice) {
 
 TEST_F(Devmnt, ChangesFiles) {
   ChanRef c;
-  quick(
-      [&] {
-        c = Device(*root).Walk(*root, {})->Clone.share();
-        return "";
-      },
-      le(0, 2));
+  quick([&] { c = Device(*root).Walk(*root, {})->Clone.share(); }, le(0, 2));
   const Data fid = le(uint64_t(c->Fid), 4);
-  quick(
-      [&] {
-        c = Device(*c).Create(std::move(c), "new", OWRITE | OTRUNC, DMAPPEND | 0600);
-        return "";
-      },
-      qid(0x40, 8) + le(0, 4));
+  quick([&] { c = Device(*c).Create(std::move(c), "new", OWRITE | OTRUNC, DMAPPEND | 0600); },
+        qid(0x40, 8) + le(0, 4));
   EXPECT_EQ(last.type, 114);
   EXPECT_EQ(last.body, fid + text("new") + le(DMAPPEND | 0600, 4) + le(0x11, 1));
   EXPECT_EQ(c->Mode, OWRITE);
   EXPECT_EQ(c->Qid.Path, 8u);
 
   const Data changed = entry("renamed");
-  quick([&] { return std::to_string(Device(*c).Wstat(*c, changed)); }, {});
+  quick([&] { return Device(*c).Wstat(*c, changed); }, {});
   EXPECT_EQ(last.type, 126);
   EXPECT_EQ(last.body, fid + le(changed.size(), 2) + changed);
 
-  quick(
-      [&] {
-        Device(*c).Remove(*c);
-        return "";
-      },
-      {});
+  quick([&] { Device(*c).Remove(*c); }, {});
   EXPECT_EQ(last.type, 122);
   EXPECT_EQ(last.body, fid);
   c->Type = 0;
@@ -232,10 +202,7 @@ TEST_F(Devmnt, ChangesFiles) {
 // A server that has not answered may still use the number of a fid.
 TEST_F(Devmnt, GivesUpFidsInDoubt) {
   ChanRef c = open(kFile, 0);
-  Caller closing([&] {
-    Device(*c).Close(*c);
-    return "";
-  });
+  Caller closing([&] { Device(*c).Close(*c); });
   const Request clunk = next();
   Procinterrupt(closing.proc());
   reply(next());

@@ -455,7 +455,6 @@ class Served : public script::ScriptTest {
     Caller opener([&] {
       file = Device(*root).Walk(*root, {})->Clone.share();
       file = Device(*file).Open(std::move(file), ORDWR);
-      return "";
     });
     reply(next(), le(0, 2));
     reply(next(), qid(0, 7) + le(iounit, 4));
@@ -467,7 +466,7 @@ class Served : public script::ScriptTest {
 // Its next message may come only after an answer.
 TEST_F(Served, ReadsNoMoreThanARecordNeeds) {
   Carrier carrier(open(8), this);
-  Caller reader([&] { return std::string(base::textof(carrier.need(8))); });
+  Caller reader([&] { return base::textof(carrier.need(8)); });
   reply(next(), script::counted("a record"));
   server.reset();
   EXPECT_EQ(reader.result(), "a record");
@@ -483,7 +482,6 @@ TEST_F(Served, WaitsForTheAnswer) {
   Caller caller([&] {
     t.say("alert 40");
     for (File* f : {&t.ctl, &data, &ssl, &file}) *f = File();
-    return "";
   });
   const script::Request write = next();
   EXPECT_EQ(write.type, 118);

@@ -60,7 +60,6 @@ TEST_F(Mntrpc, AttachesManyTimes) {
   Caller c([&] {
     up->User = "glenda";
     other = Mntattach(*client, nullptr, "spec", MCACHE);
-    return "";
   });
   Request r = next();
   EXPECT_EQ(r.type, 104) << "the version is agreed on once";

@@ -2,6 +2,8 @@
 // codec, so that it answers when and how the test wants.
 #pragma once
 
+#include <fmt/format.h>
+
 #include <optional>
 
 #include "pkg/kern/files_test.h"
@@ -39,12 +41,14 @@ struct Request {
   Data body;
 };
 
-// A process that computes a text; an error's text counts too.
+// A process that calls a function. Its result is a text: the number or the text that the
+// function gives, or the error's.
 class Caller {
  public:
-  explicit Caller(std::function<std::string()> fn) {
+  template <class F>
+  explicit Caller(F fn) {
     process_.emplace([this, fn] {
-      if (base::Err err = Waserrorfn([&] { result_ = fn(); })) result_ = err.text();
+      if (base::Err err = Waserrorfn([&] { keep(fn); })) result_ = err.text();
     });
   }
   Proc& proc() { return *process_->proc; }
@@ -54,6 +58,14 @@ class Caller {
   }
 
  private:
+  template <class F>
+  void keep(const F& fn) {
+    if constexpr (std::is_void_v<decltype(fn())>)
+      fn();
+    else
+      result_ = fmt::format("{}", fn());
+  }
+
   std::string result_;
   std::optional<Process> process_;
 };
@@ -89,10 +101,7 @@ class ScriptTest : public KernTest {
 
   // Mounts the server's tree, whose top is a folder.
   void mount(uint32_t msize = 32792) {
-    Caller c([&] {
-      root = Mntattach(*client, nullptr, "", 0);
-      return "";
-    });
+    Caller c([&] { root = Mntattach(*client, nullptr, "", 0); });
     reply(next(), le(msize, 4) + text("9P2000"));
     reply(next(), qid(0x80, 0));
     EXPECT_EQ(c.result(), "");
