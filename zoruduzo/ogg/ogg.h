@@ -66,7 +66,7 @@ class Stream {
  public:
   size_t size() const { return size_ - skipped_; }
   Packet operator[](size_t i) const;  // valid as long as a stream of the file
-  // The same without the first n packets; it has as many.
+  // The same without the first n packets. There are at least so many.
   Stream After(size_t n) const;
 
  private:

@@ -386,20 +386,6 @@ void Mdct<T>::dct4(std::span<const T> in, std::span<T> out) const {
 }
 
 template <typename T>
-void Mdct<T>::inverse(std::span<const T> lines, std::span<T> out) const {
-  const size_t m = m_, h = m / 2;
-  // c stands in the second half of `out`: its upper half goes to the front first.
-  std::span<T> c = out.subspan(m);
-  dct4(lines, c);
-  for (size_t i = 0; i < h; i++) {
-    out[i] = c[h + i];
-    out[m - 1 - i] = -c[h + i];
-  }
-  for (size_t i = 0; i < h; i++) c[h + i] = -c[i];
-  for (size_t i = 0; i < h; i++) c[i] = c[m - 1 - i];
-}
-
-template <typename T>
 void Mdct<T>::forward(std::span<const T> in, std::span<T> lines) const {
   const size_t m = m_, h = m / 2;
   T* folded = room<T>(3 * m) + 2 * m;  // behind what dct4 uses

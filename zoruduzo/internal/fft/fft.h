@@ -56,17 +56,15 @@ class Mdct {
   static const Mdct& of(size_t m, double scale = 1);
   size_t size() const { return m_; }
 
-  // out[i] = sum of lines[k] cos(π/m (i + 1/2 + m/2) (k + 1/2)), 2m samples, no window
-  void inverse(std::span<const T> lines, std::span<T> out) const;
   // lines[k] = sum of in[i] cos(π/m (i + 1/2 + m/2) (k + 1/2)), over 2m samples
   void forward(std::span<const T> in, std::span<T> lines) const;
 
-  // The DCT-IV, which both rest on, m values: out[i] = sum of in[k] cos(π/m (i + 1/2) (k + 1/2)).
+  // The DCT-IV, m values: out[i] = sum of in[k] cos(π/m (i + 1/2) (k + 1/2)).
   //
-  // It already holds all that inverse() gives. With h = m/2 and c = dct4(lines), the samples
-  // of a block are
+  // It holds all samples that lines become, each twice. With h = m/2 and c = dct4(lines), the sums
+  // of lines[k] cos(π/m (i + 1/2 + m/2) (k + 1/2)), for the 2m samples of a block, are
   //    c[h], c[h + 1] ... c[m - 1], -c[m - 1] ... -c[h], -c[h - 1] ... -c[0], -c[0] ... -c[h - 1]
-  // so a decoder can keep c, and join() blocks.
+  // so a decoder keeps c, and may join() blocks.
   void dct4(std::span<const T> in, std::span<T> out) const;
 
  private:

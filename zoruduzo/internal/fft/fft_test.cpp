@@ -60,9 +60,14 @@ TYPED_TEST(Transforms, MdctIsTheSumOfItsDefinition) {
     const Mdct<TypeParam>& mdct = Mdct<TypeParam>::of(m, scale);
     const std::vector<TypeParam> lines = this->noise(m), samples = this->noise(2 * m);
     std::vector<TypeParam> out(2 * m), back(m), dct(lines);
-    mdct.inverse(lines, out);
     mdct.forward(samples, back);
     mdct.dct4(dct, dct);
+    for (size_t i = 0, h = m / 2; i < h; i++) {
+      out[i] = dct[h + i];
+      out[h + i] = -dct[m - 1 - i];
+      out[m + i] = -dct[h - 1 - i];
+      out[m + h + i] = -dct[i];
+    }
 
     std::vector<double> cosine(8 * m);  // of multiples of π / 4m
     for (size_t i = 0; i < 8 * m; i++) cosine[i] = std::cos(kPi * double(i) / double(4 * m));
