@@ -107,10 +107,8 @@ std::vector<std::string> allfiles(const std::string& share) {
   std::vector<std::string> files;
   for (std::string dir : {"#c", "#m", "#A", "#b", "#S", "#I", "#I/tcp", "#I/udp", "#N"}) {
     files.push_back(dir);
-    const int64_t fd = ok(Sysopen(dir, OREAD));
-    for (const Dir& d : entries(fd))
+    for (const Dir& d : entries(dir))
       if (d.Name != "reboot") files.push_back(dir + "/" + d.Name);
-    ok(Sysclose(fd));
   }
   for (std::string conv : {"#I/tcp/0/", "#I/tcp/1/", "#I/udp/0/"})
     for (const char* file : {"ctl", "data", "status", "local", "remote"})

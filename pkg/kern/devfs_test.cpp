@@ -116,7 +116,7 @@ TEST_F(Hostfiles, AreKnownByTheirPathOnTheHost) {
 TEST_F(Hostfiles, AreListedAsWhatIsBoundOnThem) {
   host("echo one > a; echo another > b");
   ok(Sysbind("/mnt/b", "/mnt/a", MREPL));
-  for (const Dir& d : entries(ok(Sysopen("/mnt", OREAD)))) EXPECT_EQ(d.Length, 8) << d.Name;
+  for (const Dir& d : entries("/mnt")) EXPECT_EQ(d.Length, 8) << d.Name;
 }
 
 TEST_F(Hostfiles, AreTheSameByWhicheverLink) {
@@ -128,9 +128,8 @@ TEST_F(Hostfiles, AreTheSameByWhicheverLink) {
     EXPECT_EQ(statof(name).Qid, file);
   EXPECT_EQ(statof("#U" + share_.string() + "/dir/../link/file").Qid, file);
   EXPECT_EQ(statof("/mnt/dir/up").Qid, statof(name_).Qid);
-  int64_t fd = ok(Sysopen("/mnt/dir", OREAD));
-  for (const Dir& e : entries(fd)) EXPECT_EQ(e.Qid, statof("/mnt/dir/" + e.Name).Qid) << e.Name;
-  ok(Sysclose(fd));
+  for (const Dir& e : entries("/mnt/dir"))
+    EXPECT_EQ(e.Qid, statof("/mnt/dir/" + e.Name).Qid) << e.Name;
 }
 
 TEST_F(Hostfiles, MovingAboutOnTheHostNeverEnds) {
@@ -147,9 +146,7 @@ TEST_F(Hostfiles, MovingAboutOnTheHostNeverEnds) {
 TEST_F(Hostfiles, LinksThatLeadNowhereAreRenamedAndRemoved) {
   host(
       "ln -s ../outside/file out; ln -s none dead; ln -s loop loop; mkdir dir; ln -s /etc dir/etc");
-  int64_t fd = ok(Sysopen("/mnt", OREAD));
-  for (const Dir& e : entries(fd)) EXPECT_EQ(e.Qid, statof("/mnt/" + e.Name).Qid) << e.Name;
-  ok(Sysclose(fd));
+  for (const Dir& e : entries("/mnt")) EXPECT_EQ(e.Qid, statof("/mnt/" + e.Name).Qid) << e.Name;
   for (std::string name : {"/mnt/out", "/mnt/dead", "/mnt/loop", "/mnt/dir/etc"}) {
     EXPECT_EQ(statof(name).Mode, 0u);
     EXPECT_NE(failed(Sysopen(name, OREAD)), "");
@@ -328,12 +325,10 @@ TEST_F(Hostfiles, NothingLeadsOut) {
   // Links that stay inside work, and the listing shows where they lead.
   put("/mnt/inside/new", "x");
   EXPECT_EQ(host("cat in/new"), "x");
-  int64_t fd = ok(Sysopen("/mnt", OREAD));
-  for (const Dir& e : entries(fd)) {
+  for (const Dir& e : entries("/mnt")) {
     bool shown = e.Name.starts_with("in");
     EXPECT_EQ(e.Mode, shown ? DMDIR | 0777 : 0) << e.Name;
   }
-  ok(Sysclose(fd));
 }
 
 // A directory turns into a link that leads out, and back, while a guest works in it.

@@ -92,9 +92,7 @@ TEST_F(Hostfds, HaveNoNames) {
 }
 
 TEST_F(Hostfds, StorageIsEmpty) {
-  int64_t dir = ok(Sysopen("#S", OREAD));
-  std::vector<Dir> all = entries(dir);
-  ok(Sysclose(dir));
+  std::vector<Dir> all = entries("#S");
   ASSERT_EQ(names(all), "sdctl");
   EXPECT_EQ(all[0].Mode, 0444u);
   EXPECT_EQ(all[0].Uid, Eve);

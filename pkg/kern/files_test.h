@@ -94,6 +94,13 @@ inline std::vector<Dir> entries(int64_t fd, size_t size = 8192, std::string* err
     }
   }
 }
+// All entries of a directory.
+inline std::vector<Dir> entries(std::string_view name, size_t size = 8192) {
+  int64_t fd = ok(Sysopen(name, OREAD));
+  std::vector<Dir> all = entries(fd, size);
+  ok(Sysclose(fd));
+  return all;
+}
 // An entry as Syswstat takes it.
 inline std::vector<uint8_t> packed(const Dir& d) {
   std::vector<uint8_t> buf(1000);
@@ -105,11 +112,6 @@ inline std::string names(const std::vector<Dir>& dirs) {
   for (const Dir& d : dirs) all += (all.empty() ? "" : " ") + d.Name;
   return all;
 }
-inline std::string list(std::string_view name) {
-  int64_t fd = ok(Sysopen(name, OREAD));
-  std::string all = names(entries(fd));
-  ok(Sysclose(fd));
-  return all;
-}
+inline std::string list(std::string_view name) { return names(entries(name)); }
 
 }  // namespace kern

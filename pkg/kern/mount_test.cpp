@@ -37,9 +37,7 @@ class Mount : public KernTest {
   // Compares a folder with what unzip made of it; the number of files.
   int compare(const std::string& guest, const fs::path& host) {
     int files = 0;
-    int64_t fd = ok(Sysopen(guest, OREAD));
-    std::vector<Dir> got = entries(fd, 1000);
-    ok(Sysclose(fd));
+    std::vector<Dir> got = entries(guest, 1000);
     EXPECT_EQ(std::ssize(got), std::distance(fs::directory_iterator(host), {})) << guest;
     for (const Dir& d : got) {
       if (d.Mode & DMDIR) {
@@ -48,7 +46,7 @@ class Mount : public KernTest {
       }
       std::ifstream in(host / d.Name, std::ios::binary);
       std::string want((std::istreambuf_iterator<char>(in)), {}), have;
-      fd = ok(Sysopen(guest + "/" + d.Name, OREAD));
+      int64_t fd = ok(Sysopen(guest + "/" + d.Name, OREAD));
       while (have.size() < want.size() + 1) {
         std::string part = readsome(fd, 70000);
         if (part.empty()) break;
