@@ -71,24 +71,12 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
     case BL: c.R[14] = pc + 4; return d.imm;
     case B: case Bcond ... Bcond + 13: return d.imm;
 
-    case Ldr:
-      r(c, d.rd) = c.read32(r(c, d.rn) + d.imm);
-      break;
-    case LdrB:
-      r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + d.imm);
-      break;
-    case LdrR:
-      r(c, d.rd) = c.read32(r(c, d.rn) + (r(c, d.rm) << d.sh));
-      break;
-    case LdrBR:
-      r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + (r(c, d.rm) << d.sh));
-      break;
-    case Str:
-      c.write32(r(c, d.rn) + d.imm, r(c, d.rd));
-      break;
-    case StrB:
-      c.Mem->Write8(r(c, d.rn) + d.imm, r(c, d.rd));
-      break;
+    case Ldr: r(c, d.rd) = c.read32(r(c, d.rn) + d.imm); break;
+    case LdrB: r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + d.imm); break;
+    case LdrR: r(c, d.rd) = c.read32(r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
+    case LdrBR: r(c, d.rd) = c.Mem->Read8(r(c, d.rn) + (r(c, d.rm) << d.sh)); break;
+    case Str: c.write32(r(c, d.rn) + d.imm, r(c, d.rd)); break;
+    case StrB: c.Mem->Write8(r(c, d.rn) + d.imm, r(c, d.rd)); break;
 
     case VldrD: loadDouble(c, d); break;
     case VstrD: storeDouble(c, d); break;
@@ -97,8 +85,7 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
     case VaddD: vfpDouble(c, d, VAdd); break;
     case VsubD: vfpDouble(c, d, VSub); break;
     case VmulD: vfpDouble(c, d, VMul); break;
-    default:
-      return opexec(c, d, pc);
+    default: return opexec(c, d, pc);
   }
   return pc + 4;
 }

@@ -8,19 +8,24 @@
 // are. It also makes it cheap to zero the few pages that a small process has used and keep
 // them for the next. Of shared pages it knows only those that were used in the same place.
 //
-// All is asked of the system when a buffer grows, never when a page is touched. So where the
-// host promises no more memory than it has, a program is refused, and none is ended.
+// A page that the host cannot give when it is touched would end all programs. So large buffers
+// together never get more than the host has, and who asks for more is refused. The host itself
+// does so too if it promises no more than it has: all is asked of it when a buffer grows.
 
 #include "pkg/arm/buffer.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/sysinfo.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
+#include <fstream>
 #include <mutex>
 #include <new>
+#include <string>
 
 namespace arm {
 
@@ -33,7 +38,7 @@ size_t pages(size_t n) { return (n + Page - 1) & ~(Page - 1); }
 // Calls f for each page, by its offset, that may hold anything but zeros, until f says no.
 template <class F>
 bool eachused(const uint8_t* p, size_t n, F f) {
-  static const int file = open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
+  static const int file = ::open("/proc/self/pagemap", O_RDONLY | O_CLOEXEC);
   uint64_t map[512];
   for (size_t i = 0; i < n;) {
     size_t count = std::min(std::size(map), pages(n - i) / Page);
@@ -46,6 +51,27 @@ bool eachused(const uint8_t* p, size_t n, F f) {
   }
   return true;
 }
+
+// The host's memory, or less if it limits ours.
+size_t hostmemory() {
+  struct sysinfo host = {};
+  sysinfo(&host);
+  size_t most = (host.totalram + host.totalswap) * host.mem_unit;
+  std::ifstream groups("/proc/self/cgroup");
+  for (std::string line; std::getline(groups, line);) {
+    if (!line.starts_with("0::/")) continue;
+    for (std::string group = line.substr(3); !group.empty(); group.resize(group.rfind('/'))) {
+      size_t limit;
+      if (std::ifstream("/sys/fs/cgroup" + group + "/memory.max") >> limit)
+        most = std::min(most, limit);
+    }
+  }
+  return most;
+}
+
+// What large buffers have together, beyond what any program may need.
+std::atomic<size_t> promised = 0;
+size_t large(size_t n) { return n - std::min<size_t>(n, 16 << 20); }
 
 bool blank(const uint8_t* p, size_t n) { return p[0] == 0 && std::memcmp(p, p + 1, n - 1) == 0; }
 
@@ -109,6 +135,7 @@ Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
 Buffer::Buffer(const Buffer& from) : Buffer(from.size_) { fill(from); }
 
 Buffer::~Buffer() {
+  promised -= large(size_);
   if (window_)
     hide(data_, pages(size_));
   else if (shared_)
@@ -131,14 +158,20 @@ void Buffer::fill(const Buffer& from) {
 }
 
 void Buffer::resize(size_t n) {
-  size_t want = pages(n);
-  if (n < size_) std::memset(data_ + n, 0, std::min(want, size_) - n);
+  static const size_t most = hostmemory() / 4 * 3;  // the rest is for ourselves
+  size_t want = pages(n), more = large(n) - large(size_);
   if (want == 0 && !window_) {
     *this = {};
-  } else if (uint8_t* spare = room_ ? nullptr : spares.take(want)) {
+    return;
+  }
+  if (n < size_) std::memset(data_ + n, 0, std::min(want, pages(size_)) - n);
+  promised += more;
+  bool refused = n > size_ && more && promised > most;
+  if (uint8_t* spare = room_ || refused ? nullptr : spares.take(want)) {
     data_ = spare;
     room_ = want;
-  } else if (!fit(want)) {
+  } else if (refused || !fit(want)) {
+    promised -= more;
     throw std::bad_alloc();
   }
   size_ = n;
@@ -149,8 +182,7 @@ bool Buffer::fit(size_t want) {
   size_t have = pages(size_);
   if (window_) {
     if (want < have) return hide(data_ + want, have - want);
-    return want <= room_ &&
-           (want == have || mprotect(data_ + have, want - have, PROT_READ | PROT_WRITE) == 0);
+    return want <= room_ && (want == have || open(data_ + have, want - have));
   }
   if (want <= room_ && want >= have) return true;
   size_t ample = want < have ? want : std::max(want, 2 * room_);
@@ -177,6 +209,7 @@ bool Buffer::share(size_t room) {
   shared.size_ = size_;
   shared.room_ = room;
   shared.shared_ = true;
+  promised += large(size_);
   shared.fill(*this);
   swap(shared);
   return true;
@@ -197,6 +230,14 @@ bool Buffer::show(uint8_t* at) {
   size_t all = pages(size_);
   return (shared_ || share(all)) &&
          mremap(data_, 0, all, MREMAP_MAYMOVE | MREMAP_FIXED, at) != MAP_FAILED;
+}
+
+bool Buffer::open(uint8_t* at, size_t n) {
+  constexpr int access = PROT_READ | PROT_WRITE, kind = MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED;
+  if (mprotect(at, n, access) == 0) return true;
+  if (mmap(at, n, access, kind, -1, 0) != MAP_FAILED) return true;  // it was not reserved
+  hide(at, n);  // or the host may map something else there
+  return false;
 }
 
 bool Buffer::hide(uint8_t* at, size_t n) {

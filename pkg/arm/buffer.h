@@ -44,7 +44,8 @@ class Buffer {
   // Shows the bytes at a place too. That ends with data() or size(). Pages that are only read
   // take memory from now on, and a copy reads them all.
   bool show(uint8_t* at);
-  // Makes a stretch of a window inaccessible again.
+  // Makes a stretch of a window accessible, with zeros, or inaccessible again.
+  static bool open(uint8_t* at, size_t n);
   static bool hide(uint8_t* at, size_t n);
 
  private:

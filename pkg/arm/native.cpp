@@ -16,6 +16,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <utility>
 
@@ -44,7 +45,7 @@ bool Native::bring(CPU& c, uint32_t pc, uint32_t from) {
   const uint8_t* bytes = s->Data.data() + (from - s->Base);
   if (size == Page) {
     uint8_t* to = memory_ + from;
-    if (mprotect(to, Page, PROT_READ | PROT_WRITE) < 0) return false;
+    if (!Buffer::open(to, Page)) return false;
     std::copy_n(bytes, Page, to);
     return mprotect(to, Page, PROT_READ) == 0;
   }
@@ -86,11 +87,20 @@ void Native::fault(int signal, siginfo_t* info, void* context) {
   }
 }
 
-void Native::open(CPU& c, const Threaded& t) {
-  // Where the host limits the address space, one process would take it from all others.
+// Address space for a window. Where the host limits it, all that is reserved counts; there the
+// guest's part is left empty, in a region where the host maps nothing of its own accord.
+static void* reserve(size_t below) {
   rlimit space;
   getrlimit(RLIMIT_AS, &space);
-  if (space.rlim_cur != RLIM_INFINITY) return;
+  constexpr int kind = MAP_PRIVATE | MAP_ANONYMOUS;
+  if (space.rlim_cur == RLIM_INFINITY)
+    return mmap(nullptr, below + Space + Guard, PROT_NONE, kind, -1, 0);
+  static std::atomic<uintptr_t> count = 0;
+  uintptr_t at = (uintptr_t(0x1200) << 32) + count++ % 2048 * 2 * Space;
+  return mmap(reinterpret_cast<void*>(at), below, PROT_NONE, kind | MAP_FIXED_NOREPLACE, -1, 0);
+}
+
+void Native::open(CPU& c, const Threaded& t) {
   static std::once_flag once;
   std::call_once(once, [] {
     struct sigaction ours = {};
@@ -98,11 +108,12 @@ void Native::open(CPU& c, const Threaded& t) {
     ours.sa_flags = SA_SIGINFO | SA_ONSTACK;
     sigaction(SIGSEGV, &ours, &others);
   });
-  const size_t below = Nearby + room + Guard, all = below + Space + Guard;
+  const size_t below = Nearby + room + Guard;
   if (!window_) {
-    void* p = mmap(nullptr, all, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    void* p = reserve(below);
     if (p == MAP_FAILED) return;
-    window_.reset(static_cast<uint8_t*>(p), [all](uint8_t* from) { munmap(from, all); });
+    window_.reset(static_cast<uint8_t*>(p),
+                  [below](uint8_t* from) { munmap(from, below + Space + Guard); });
     if (mprotect(p, Nearby, PROT_READ | PROT_WRITE) < 0) return close();
     near_ = new (p) Near();
     near_->compares[0x02] = 2;  // greater
