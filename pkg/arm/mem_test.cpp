@@ -1,6 +1,7 @@
 #include "pkg/arm/mem.h"
 
 #include <gtest/gtest.h>
+#include <sys/sysinfo.h>
 
 #include <algorithm>
 
@@ -81,6 +82,16 @@ TEST(Buffer, RarelyMovesWhileItGrowsByPages) {
     moves += b.data() != before;
   }
   EXPECT_LT(moves, 20);
+}
+
+TEST(Buffer, TogetherGetNoMoreThanTheHostHas) {
+  struct sysinfo host;
+  sysinfo(&host);
+  std::vector<Buffer> all;
+  EXPECT_THROW(for (;;) all.emplace_back(size_t(1) << 30), std::bad_alloc);
+  EXPECT_LE(all.size() << 30, (host.totalram + host.totalswap) * host.mem_unit);
+  all.pop_back();
+  all.emplace_back(size_t(1) << 30);
 }
 
 TEST(Buffer, CopiesEverything) {

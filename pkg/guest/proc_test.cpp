@@ -51,11 +51,6 @@ TEST_F(GuestTest, MemoryThatIsOnlyReadTakesNone) {
 }
 #endif
 
-TEST_F(GuestTest, ProgramsTogetherGetNoMoreThanTheHostHas) {
-  EXPECT_EQ(play("multiplies"), "no free memory");
-  for (int64_t child : pids()) lookproc(child)->kill();
-}
-
 TEST_F(GuestTest, TrapInAHandlerEndsTheProcessThoughANoteWaits) {
   std::string_view trap = "sys: trap: fault write addr=0x20 pc=0x";
   EXPECT_EQ(play("trapinhandler").substr(0, trap.size()), trap);

@@ -99,15 +99,6 @@ void breathes() {
   }
 }
 
-// More processes with much memory than any host has place for.
-void multiplies() {
-  grown(Much);
-  int children = 0;
-  while (children < 10'000 && spawn(RFNOTEG, [] { sleep(1'000'000); }) > 0) children++;
-  std::string_view why = error();
-  exits(children < 10'000 ? why.data() : "all got it");
-}
-
 // A program may give up all its data, and its children find the way back. Until
 // then nothing here may touch a variable.
 void nodata() {
@@ -489,7 +480,6 @@ constexpr struct {
     {"fills", fills},
     {"forks", forks},
     {"breathes", breathes},
-    {"multiplies", multiplies},
     {"processes", processes},
     {"execs", execs},
     {"alarms", alarms},
