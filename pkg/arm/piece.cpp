@@ -19,8 +19,8 @@ constexpr size_t MaxOps = 512, MaxRound = 64;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
 constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 13, 14};
 
-// An instruction that only computes, on registers but the program counter, so that its
-// handler cannot throw; or a foreign one.
+// An instruction that only computes, on registers but the program counter, so that the
+// interpreter does not throw; or a foreign one.
 Kind computing(uint32_t w) {
   uint32_t n = bits(w, 16, 4), t = bits(w, 12, 4), s = bits(w, 8, 4), m = bits(w, 0, 4);
   bool plain = n != 15 && t != 15 && s != 15 && m != 15;
@@ -89,24 +89,15 @@ struct FlagUse {
   Live live;
 };
 
-FlagUse flagUse(const gslot& s, bool shifting) {
+FlagUse flagUse(const gslot& s) {
   static constexpr uint8_t conditions[] = {
       FlagZ, FlagC, FlagN, FlagV, FlagC | FlagZ, FlagN | FlagV, FlagN | FlagV | FlagZ, 0};
-  unsigned g = s.gidx, op = Mov;
-  bool flagged = false;
+  uint32_t w = s.w, op = bits(w, 21, 4);
+  bool flagged = bit(w, 20), other = !bit(w, 25) && bit(w, 4) && bit(w, 7);
   uint8_t reads = conditions[s.cond() / 2];
-  if (shifting) {
-    op = bits(s.w, 21, 4);
-    flagged = bit(s.w, 20);
-    if (!bit(s.w, 4) && bits(s.w, 5, 2) == Ror) reads |= FlagC;
-  } else if (g == CmpI || g == CmpR) {
-    op = Cmp;
-    flagged = true;
-  } else if (g >= DpS && g < MvnI) {
-    op = (g - (g < Dp + 6 * Adc ? unsigned(DpS) : unsigned(Dp))) / 6;
-    flagged = g < Dp + 6 * Adc;
-  }
-  if (carries(op)) reads |= FlagC;
+  if (bits(w, 26, 2) || other || (!writes(op) && !flagged)) return {reads, 0, Sign};
+  bool rotates = (w & 0x02000FF0) == 0x00000060;  // through the carry
+  if (rotates || carries(op)) reads |= FlagC;
   uint8_t sets = !flagged || s.cond() < 14 ? 0 : logical(op) ? FlagN | FlagZ : AllFlags;
   bool adds = op == Add || op == Adc || op == Cmn;
   return {reads, sets, logical(op) ? Sign : adds ? AfterAdd : AfterSub};
@@ -307,8 +298,7 @@ uint8_t Piece::wanted(size_t at, bool* owed) const {
   uint8_t open = AllFlags, wanted = 0;
   const Item& first = *run_[at];
   Live live = Nothing;
-  if (first.cond() == 14 && first.kind <= Shifting)
-    live = flagUse(*first.s, first.kind == Shifting).live;
+  if (first.cond() == 14 && first.kind <= Shifting) live = flagUse(*first.s).live;
   *owed = false;
   Run again;
   for (const Run* run = &run_; open;) {
@@ -330,7 +320,7 @@ uint8_t Piece::wanted(size_t at, bool* owed) const {
       continue;
     }
     if (next.kind > Shifting || next.kind == Foreign) return wanted | open;
-    FlagUse use = flagUse(*next.s, next.kind == Shifting);
+    FlagUse use = flagUse(*next.s);
     wanted |= use.reads & open;
     open &= ~use.sets;
     live = Nothing;

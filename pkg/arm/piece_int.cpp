@@ -359,7 +359,7 @@ void Piece::memory(const Item& i) {
   if (moves) move();
 }
 
-// What has no form of its own here: its handler does it, between the registers' places in
+// What has no form of its own here: the interpreter does it, between the registers' places in
 // the CPU record.
 void Piece::handle(const Item& i) {
   static constexpr Host kept[] = {rdi, rdx, rsi, r8, r9, r10, r11};  // odd: the stack stays aligned

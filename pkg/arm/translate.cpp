@@ -1,7 +1,7 @@
 // Translation into threaded code, and the loop around the gadgets.
 //
-// A slot starts untranslated. When the gadgets first reach it they leave, it gets
-// its gadget from the decoded instruction, and they enter again. A load or store
+// A slot starts untranslated. When the gadgets first reach it they leave, its
+// instruction is decoded and names its gadget, and they enter again. A load or store
 // leaves once more, to learn in which segment it finds its memory. What has no
 // gadget leaves every time and runs as the batch engine would run it. A slot that
 // is branched to often leaves to be compiled.
