@@ -1,6 +1,7 @@
 // Decoding sorts a word once, so that running it needs no sorting. A frequent form gets a
-// code that the engines know, any other goes to the interpreter. The decoder may refuse
-// whatever is rare, above all R15 as an operand.
+// code that the gadgets know, any other goes to the interpreter, and more forms than those
+// have a kind that can be compiled. The decoder may refuse whatever is rare, above all R15 as
+// an operand.
 
 #include "pkg/arm/decode.h"
 
@@ -16,8 +17,16 @@ namespace {
 // The place of an opcode among `operations`, or -1.
 constexpr int8_t simple[] = {0, 1, 2, 3, 4, -1, -1, -1, -1, -1, -1, -1, 5, 6, 7, -1};
 
+bool is15(uint8_t offset) { return offset == 15 * 4; }
+
+void give(gslot& d, Kind kind, unsigned code = Call) {
+  d.kind = kind;
+  d.gidx = Code(code);
+}
+
 // The form counts its type of shift.
 void dataproc(gslot& d, unsigned form) {
+  d.kind = Compute;
   unsigned op = bits(d.w, 21, 4);
   bool immediate = form == Immediate;
   if (bit(d.w, 20)) {
@@ -37,16 +46,29 @@ void dataproc(gslot& d, unsigned form) {
   }
 }
 
-// Halfwords and signed bytes; pairs of words stay with the interpreter.
-void extraLoadStore(gslot& d, bool r15) {
+void multiply(gslot& d) {
+  static constexpr Code codes[] = {Mul, Mla, Call, Call, Umull, Call, Smull, Call};
+  unsigned op = bits(d.w, 21, 3);
+  if (bit(d.w, 20)) return give(d, Handled);
+  if (codes[op] != Call) return give(d, Compute, codes[op]);
+  bool adds = (op == 5 || op == 7) && d.rn != d.rd;
+  give(d, op == 3 ? MulSub : adds ? MulAdd : Handled);
+}
+
+// Halfwords, signed bytes and pairs of words.
+void extraLoadStore(gslot& d) {
   bool pre = bit(d.w, 24), up = bit(d.w, 23), writeback = bit(d.w, 21), isLoad = bit(d.w, 20);
   bool immediate = bit(d.w, 22);
-  static constexpr Code codes[] = {Call, StrH, Call, Call, Call, LdrH, LdrSB, LdrSH};
-  Code code = codes[isLoad << 2 | bits(d.w, 5, 2)];
+  unsigned type = bits(d.w, 5, 2), t = bits(d.w, 12, 4);
+  if (is15(d.rd) || is15(d.rn) || (!immediate && is15(d.rm))) return;
+  if (!isLoad && type >= 2) return give(d, t % 2 || t == 14 ? Foreign : Pair);
+  d.kind = LoadStore;
   d.sh = 0;
   d.imm = bits(d.w, 8, 4) << 4 | bits(d.w, 0, 4);
   if (!up) d.imm = -d.imm;
-  if (code == Call || r15 || writeback) return;
+  static constexpr Code codes[] = {StrH, LdrH, LdrSB, LdrSH};
+  Code code = codes[isLoad ? type : 0];
+  if (writeback) return;
   if (immediate) {
     if (pre || d.rn != d.rd) d.gidx = Code(code + (pre ? 0 : 2));
   } else if (pre && up) {
@@ -54,105 +76,112 @@ void extraLoadStore(gslot& d, bool r15) {
   }
 }
 
-void registers(gslot& d) {
-  constexpr uint8_t pc = 15 * 4;
+// What lies between the data processing.
+void misc(gslot& d) {
   uint32_t w = d.w;
-  bool r15 = d.rd == pc || d.rn == pc || d.rm == pc, setflags = bit(w, 20);
-  if ((w & 0x0FFF0FFF) == 0x01A0000F && d.rd != pc) {  // MOV Rd, pc
+  bool plain = !is15(d.rd) && !is15(d.rn) && !is15(d.rs);
+  if (is15(d.rm)) return;
+  if (bit(w, 7) && plain) d.kind = Handled;  // multiplies of halfwords
+  if ((w & 0x0FFF0FF0) == 0x016F0F10 && !is15(d.rd)) d.kind = Zeros;
+  if ((w & 0x0FFFFFD0) == 0x012FFF10) d.kind = Exchange;  // BX, BLX
+}
+
+void registers(gslot& d) {
+  uint32_t w = d.w, type = bits(w, 5, 2);
+  bool setflags = bit(w, 20), r15 = is15(d.rd) || is15(d.rn) || is15(d.rm);
+  if (bit(w, 4) && bit(w, 7)) {
+    if (type) return extraLoadStore(d);
+    if (!bit(w, 24) && !r15 && !is15(d.rs)) multiply(d);
+  } else if ((w & 0x01900000) == 0x01000000) {
+    misc(d);
+  } else if ((w & 0x0FFF0FFF) == 0x01A0000F && !is15(d.rd)) {  // MOV Rd, pc
     d.imm = d.pc + 8;
-    d.gidx = Const;
-  } else if ((w & 0x0F0000F0) == 0x00000090) {
-    if (setflags || r15 || d.rs == pc) return;
-    switch (bits(w, 21, 3)) {
-      case 0:
-        d.gidx = Mul;
-        break;
-      case 1:
-        d.gidx = Mla;
-        break;
-      case 4:
-        d.gidx = Umull;
-        break;
-      case 6:
-        d.gidx = Smull;
-        break;
-    }
-  } else if (bit(w, 4) && bit(w, 7)) {
-    extraLoadStore(d, d.rd == pc || d.rn == pc || (d.rm == pc && !bit(w, 22)));
-  } else if ((w & 0x01900000) == 0x01000000 || r15) {
+    give(d, Compute, Const);
+  } else if ((w & 0x0FFFFFF0) == 0x01A0F000 && !is15(d.rm)) {
+    d.kind = MoveTo;
+  } else if (r15 || (bit(w, 4) && is15(d.rs))) {
     return;
   } else if (bit(w, 4)) {
     int op = simple[bits(w, 21, 4)];
-    if (!setflags && d.rs != pc && op >= 0) d.gidx = Code(AluRS + 4 * op + bits(w, 5, 2));
+    if (setflags || op < 0) return give(d, Shifting);
+    give(d, Compute, AluRS + 4 * unsigned(op) + type);
   } else if (d.sh) {
-    dataproc(d, Shifted + bits(w, 5, 2));
-  } else if (bits(w, 5, 2) == Lsl) {
+    dataproc(d, Shifted + type);
+  } else if (type == Lsl) {
     dataproc(d, Plain);
+  } else {
+    d.kind = Shifting;
   }
 }
 
 void immediate(gslot& d, bool fold) {
   if ((d.w & 0x01900000) == 0x01000000) return decodemedia(d);
   bool setflags = bit(d.w, 20);
-  uint32_t op = bits(d.w, 21, 4), rd = bits(d.w, 12, 4), rn = bits(d.w, 16, 4);
+  uint32_t op = bits(d.w, 21, 4);
   d.imm = std::rotr(d.w & 0xFF, 2 * bits(d.w, 8, 4));
-  if (rd == 15) {
-    if (op == Add && !setflags && rn != 15) d.gidx = AddPC;
-  } else if (rn != 15) {
+  if (is15(d.rd)) {
+    if (op == Add && !setflags && !is15(d.rn)) give(d, AddTo, AddPC);
+  } else if (!is15(d.rn)) {
     dataproc(d, Immediate);
   } else if (fold && !setflags && (op == Add || op == Sub)) {
     d.imm = op == Add ? d.pc + 8 + d.imm : d.pc + 8 - d.imm;
-    d.gidx = Const;
+    give(d, Compute, Const);
   }
 }
 
 void immediateOffset(gslot& d, Seg* text) {
   bool pre = bit(d.w, 24), byte = bit(d.w, 22), writeback = bit(d.w, 21), isLoad = bit(d.w, 20);
-  uint32_t rd = bits(d.w, 12, 4), rn = bits(d.w, 16, 4);
   d.imm = bits(d.w, 0, 12);
   if (!bit(d.w, 23)) d.imm = -d.imm;
-  if (rd == 15) {
-    if (!pre && !byte && !writeback && isLoad && rn != 15) d.gidx = PopPC;
-  } else if (rn == 15) {
+  if (is15(d.rd)) {
+    if (!pre && !byte && !writeback && isLoad && !is15(d.rn)) give(d, PopTo, PopPC);
+  } else if (is15(d.rn)) {
     uint32_t at = d.pc + 8 + d.imm;
     bool literal = pre && !byte && !writeback && isLoad;
     if (!literal || !text || at % 4 || !text->holds(at, 4)) return;
     d.imm = base::le<uint32_t>(text->at(at));
-    d.gidx = Const;
-  } else if (!writeback) {
+    give(d, Compute, Const);
+  } else {
     static constexpr Code codes[] = {StrPost, LdrPost, StrBPost, LdrBPost, Str, Ldr, StrB, LdrB};
-    d.gidx = codes[pre << 2 | byte << 1 | int(isLoad)];
-  } else if (pre && !byte && rd != rn) {
-    d.gidx = isLoad ? LdrPre : StrPre;
+    d.kind = LoadStore;
+    if (!writeback)
+      d.gidx = codes[pre << 2 | byte << 1 | int(isLoad)];
+    else if (pre && !byte && d.rd != d.rn)
+      d.gidx = isLoad ? LdrPre : StrPre;
   }
 }
 
 void registerOffset(gslot& d) {
   bool pre = bit(d.w, 24), up = bit(d.w, 23), byte = bit(d.w, 22), writeback = bit(d.w, 21);
-  bool isLoad = bit(d.w, 20);
-  if (bit(d.w, 4)) return decodemedia(d);
-  uint32_t rd = bits(d.w, 12, 4), rn = bits(d.w, 16, 4), rm = bits(d.w, 0, 4);
-  if (bits(d.w, 5, 2) != Lsl || !pre || !up || writeback || rd == 15 || rn == 15 || rm == 15)
-    return;
+  bool isLoad = bit(d.w, 20), shifts = bits(d.w, 5, 2) != Lsl;
+  if (is15(d.rm) || (shifts && !d.sh)) return;  // by 32 or through the carry
+  if ((d.w & 0x0FFFF070) == 0x079FF000) d.kind = TableTo;
+  if (is15(d.rd) || is15(d.rn)) return;
+  d.kind = LoadStore;
   static constexpr Code codes[] = {StrR, LdrR, StrBR, LdrBR};
-  d.gidx = codes[byte << 1 | int(isLoad)];
+  if (!shifts && pre && up && !writeback) d.gidx = codes[byte << 1 | int(isLoad)];
+}
+
+// LDM and STM.
+void block(gslot& d) {
+  bool storesPc = !bit(d.w, 20) && bit(d.w, 15);
+  if (!bit(d.w, 22) && !is15(d.rn) && d.w & 0xFFFF && !storesPc) d.kind = Block;
 }
 
 void branch(gslot& d) {
+  bool links = bit(d.w, 24), always = d.cond() == 14;
   d.imm = d.pc + 8 + signextend(d.w << 2, 26);
-  if (d.cond() == 14)
-    d.gidx = bit(d.w, 24) ? BL : B;
-  else if (!bit(d.w, 24))
-    d.gidx = Code(Bcond + d.cond());
+  if (links && !always) return give(d, LinkTo);
+  give(d, Branch, always ? unsigned(links ? BL : B) : Bcond + d.cond());
 }
 
 }  // namespace
 
 void decode(gslot& d, uint32_t w, Seg* text) {
   d.w = w;
-  d.gidx = Call;
+  give(d, Foreign);
   if (d.cond() == 15) {
-    if (harmless(w)) d.gidx = Nop;
+    if (harmless(w)) give(d, Compute, Nop);
     return;
   }
   d.rd = uint8_t(4 * bits(w, 12, 4));
@@ -161,18 +190,14 @@ void decode(gslot& d, uint32_t w, Seg* text) {
   d.rs = uint8_t(4 * bits(w, 8, 4));
   d.sh = uint8_t(bits(w, 7, 5));
   switch (bits(w, 25, 3)) {
-    case 0:
-      return registers(d);
-    case 1:
-      return immediate(d, text);
-    case 2:
-      return immediateOffset(d, text);
-    case 3: return registerOffset(d);
-    case 5:
-      return branch(d);
-    case 6:
-    case 7:
-      if (bits(w, 24, 4) != 15) decodevfp(d);
+    case 0: return registers(d);
+    case 1: return immediate(d, text);
+    case 2: return immediateOffset(d, text);
+    case 3: return bit(w, 4) ? decodemedia(d) : registerOffset(d);
+    case 4: return block(d);
+    case 5: return branch(d);
+    default:
+      if (bits(w, 24, 4) != 15) decodevfp(d, text);
   }
 }
 

@@ -37,6 +37,13 @@ enum Code : uint16_t {
 static_assert(Codes == 311);
 constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 
+// How an instruction is compiled. Some have no gadget but occur in hot code.
+enum Kind : uint8_t {
+  Foreign, Compute, Shifting, LoadStore, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend,
+  Handled, Float, Sqrt, CorePair, Literal,
+  Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
+};
+
 struct gslot;
 struct Threaded;
 
@@ -60,7 +67,8 @@ struct gslot {
   uint16_t cmask;  // the flags that meet the condition
   Code gidx;       // Call: only the interpreter does it
   uint8_t heat;    // branches taken to here
-  bool tail;       // reads what the text has behind its last whole page
+  Kind kind : 7;
+  bool tail : 1;  // reads what the text has behind its last whole page
 
   unsigned cond() const { return w >> 28; }
 };
@@ -70,7 +78,7 @@ static_assert(sizeof(gslot) == 40);
 // constants in the text are folded in, since it cannot change.
 void decode(gslot& s, uint32_t w, Seg* text);
 void decodemedia(gslot& s);
-void decodevfp(gslot& s);
+void decodevfp(gslot& s, Seg* text);
 
 // The decoded instruction at pc. May turn to another segment; throws Fault.
 gslot& lookup(CPU& c, uint32_t pc);

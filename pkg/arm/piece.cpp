@@ -19,70 +19,6 @@ constexpr size_t MaxOps = 512, MaxRound = 64;
 constexpr Host hosts[] = {rbx, rbp, rsi, r9, r10, r11, r12, r13, r14, r15};
 constexpr int guests[] = {0, 1, 2, 3, 4, 5, 6, 7, 13, 14};
 
-// An instruction that only computes, on registers but the program counter, so that the
-// interpreter does not throw; or a foreign one.
-Kind computing(uint32_t w) {
-  uint32_t n = bits(w, 16, 4), t = bits(w, 12, 4), s = bits(w, 8, 4), m = bits(w, 0, 4);
-  bool plain = n != 15 && t != 15 && s != 15 && m != 15;
-  if ((w & 0x0FB000F0) == 0x00A00090 && n != t) return plain ? MulAdd : Foreign;  // UMLAL, SMLAL
-  if ((w & 0x0F0000F0) == 0x00000090) return plain ? Handled : Foreign;           // multiplies
-  if ((w & 0x0F8003F0) == 0x06800070)  // SXTB and the like
-    return t != 15 && m != 15 && bits(w, 20, 2) >= 2 ? Extend : Foreign;
-  if ((w & 0x0FBF0F70) == 0x06BF0F30) return t != 15 && m != 15 ? Handled : Foreign;  // REV, RBIT
-  if ((w & 0x0FD0F0F0) == 0x0710F010)
-    return n != 15 && s != 15 && m != 15 ? Handled : Foreign;  // divides
-  if (bits(w, 25, 3) != 0 || (bit(w, 4) && bit(w, 7))) return Foreign;
-  if (bits(w, 23, 2) == 2 && !bit(w, 20))  // multiplies of halfwords
-    return (w & 0x0F900090) == 0x01000080 && plain ? Handled : Foreign;
-  return n != 15 && t != 15 && m != 15 && !(bit(w, 4) && s == 15) ? Shifting : Foreign;
-}
-
-// A load or store of a word, halfword or byte, unless its offset is shifted by 32 or
-// through the carry.
-bool loadstore(uint32_t w) {
-  unsigned type = bits(w, 5, 2);
-  if (bits(w, 25, 3) == 0) return bit(w, 7) && bit(w, 4) && (bit(w, 20) ? type != 0 : type == 1);
-  return bits(w, 25, 3) == 2 || (bits(w, 25, 3) == 3 && !bit(w, 4) && (type == 0 || bits(w, 7, 5)));
-}
-
-Kind kind(const gslot& s, const Seg& text) {
-  unsigned g = s.gidx;
-  if (branches(g)) return Branch;
-  if ((g >= Const && g <= Mla) || g == MovT || g == Uxtb || (g >= DpS && g <= Smull) || g == Nop ||
-      (g >= Ubfx && g <= Bfc))
-    return Compute;
-  if (g >= VldrD && g <= VmulD) return Float;
-  if (g >= VldrS && g < Codes) {
-    bool rounds = g >= VtoiDS && !bit(s.w, 7);  // as FPSCR says
-    return rounds || g == VmlaS + 3 || g == VmlaD + 3 ? Foreign : Float;
-  }
-  if (g == PopPC) return PopTo;
-  if (g == AddPC) return AddTo;
-  if (s.cond() == 15) return Foreign;
-
-  uint32_t w = s.w, n = bits(w, 16, 4), t = bits(w, 12, 4), m = bits(w, 0, 4);
-  if ((w & 0x0FFFF070) == 0x079FF000) return m != 15 ? TableTo : Foreign;
-  if (loadstore(w)) return n != 15 && t != 15 && (fixedOffset(w) || m != 15) ? LoadStore : Foreign;
-  if ((w & 0x0E400000) == 0x08000000)  // LDM, STM
-    return n != 15 && w & 0xFFFF && (bit(w, 20) || !bit(w, 15)) ? Block : Foreign;
-  if ((w & 0x0E1000D0) == 0x000000D0)  // LDRD, STRD
-    return t % 2 == 0 && t < 14 && n != 15 && (bit(w, 22) || m != 15) ? Pair : Foreign;
-  if ((w & 0x0FFFFFF0) == 0x01A0F000) return m != 15 ? MoveTo : Foreign;
-  if ((w & 0x0F000000) == 0x0B000000) return LinkTo;
-  if ((w & 0x0FFF0FF0) == 0x016F0F10) return t != 15 && m != 15 ? Zeros : Foreign;
-  if ((w & 0x0FF000F0) == 0x00600090)  // MLS
-    return n != 15 && t != 15 && m != 15 && bits(w, 8, 4) != 15 ? MulSub : Foreign;
-  if ((w & 0x0FFFFFD0) == 0x012FFF10) return m != 15 ? Exchange : Foreign;  // BX, BLX
-  if ((w & 0x0FBF0ED0) == 0x0EB10AC0) return Sqrt;
-  if ((w & 0x0F3F0E00) == 0x0D1F0A00) {  // VLDR from the code
-    uint32_t offset = 4 * bits(w, 0, 8);
-    return text.holds(bit(w, 23) ? s.pc + 8 + offset : s.pc + 8 - offset, 8) ? Literal : Foreign;
-  }
-  if ((w & 0x0FE00ED0) == 0x0C400A10)  // VMOV, two core registers
-    return n != 15 && t != 15 && (bit(w, 8) || s.rm != 31 * 4) ? CorePair : Foreign;
-  return computing(w);
-}
-
 // What an instruction reads of the flags, what it always sets, and what the host's say then.
 struct FlagUse {
   uint8_t reads, sets;
@@ -143,7 +79,7 @@ void Piece::trace(gslot* s) {
       items_.push_back({s, Foreign});
       return;
     }
-    Item item = {s, kind(*s, *cpu_.engine->text)};
+    Item item = {s, s->kind};
     items_.push_back(item);
     if (item.kind == Foreign) {
       foreign_++;

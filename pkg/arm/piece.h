@@ -25,13 +25,6 @@ namespace arm {
 // place of the state. rax and rcx are scratch.
 constexpr Host Cpu = rdi, Budget = rdx, Memory = r8;
 
-// How an instruction is compiled. Some have no gadget but occur in hot code.
-enum Kind : uint8_t {
-  Foreign, Compute, Shifting, LoadStore, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend,
-  Handled, Float, Sqrt, CorePair, Literal,
-  Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
-};
-
 // Whether the offset of a load or store is a number, and not a register.
 constexpr bool fixedOffset(uint32_t w) { return bit(w, 26) ? !bit(w, 25) : bit(w, 22); }
 

@@ -190,15 +190,11 @@ void Piece::corePair(const Item& i) {
 
 // A constant that the code keeps beside it.
 void Piece::literal(const Item& i) {
-  bool dbl = bit(i.s->w, 8);
-  uint32_t offset = 4 * bits(i.s->w, 0, 8), pc = i.s->pc + 8;
-  const uint8_t* p = cpu_.engine->text->at(bit(i.s->w, 23) ? pc + offset : pc - offset);
-  if (dbl) {
-    a_.mov64(rax, base::le<uint64_t>(p));
-    a_.store64(F(4 * vd(i.s->w, true)), rax);
-  } else {
-    a_.mov(F(4 * vd(i.s->w, false)), base::le<uint32_t>(p));
-  }
+  const gslot& s = *i.s;
+  const uint8_t* p = cpu_.engine->text->at(s.pc + 8 + s.imm);
+  if (!bit(s.w, 8)) return a_.mov(F(s.rd), base::le<uint32_t>(p));
+  a_.mov64(rax, base::le<uint64_t>(p));
+  a_.store64(F(s.rd), rax);
 }
 
 }  // namespace arm

@@ -82,10 +82,12 @@ gslot& Threaded::at(uint32_t pc) {
 void translate(Engine& e, gslot& s) {
   decode(s, base::le<uint32_t>(e.text->at(s.pc)), e.text);
   if (branches(s.gidx)) {
-    if (e.threads.holds(s.imm))
+    if (e.threads.holds(s.imm)) {
       s.to = &e.threads.at(s.imm);
-    else
+    } else {
+      s.kind = s.gidx == BL ? LinkTo : Foreign;
       s.gidx = Call;
+    }
   }
   s.cmask = condtab[s.gidx == Call ? 14 : s.cond()];
   setgadget(s);
