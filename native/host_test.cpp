@@ -33,7 +33,7 @@ struct App : runtime::Game,
              runtime::HostRequestSource,
              runtime::FramebufferSource {
   static inline std::string log;
-  static inline std::function<runtime::Err(App&, int step)> update;
+  static inline std::function<void(App&, int step)> update;
   static inline std::function<void(App&)> init;
   static inline std::function<void(runtime::RenderWriter&)> render;
 
@@ -60,7 +60,8 @@ struct App : runtime::Game,
   }
   base::Err Update() override {
     log += "u";
-    return update(*this, ++steps);
+    update(*this, ++steps);
+    return answer;
   }
   base::Err Render(runtime::RenderWriter& frame) override {
     log += "r";
@@ -74,6 +75,7 @@ struct App : runtime::Game,
   std::optional<runtime::Host> host;
   std::vector<runtime::Framebuffer*> framebuffers;
   int steps = 0;
+  base::Err answer;  // to the update
 };
 
 // Each time it is read, the game's one picture has the next of these colours.
@@ -174,7 +176,6 @@ TEST_F(HostTest, AStallCostsFiveStepsAndInputComesWithTheFirst) {
       std::this_thread::sleep_for(300ms);
     }
     if (step == 9) push(SDL_EVENT_QUIT);
-    return runtime::Err();
   });
   EXPECT_EQ(status, 0);
   std::string after = App::log.substr(App::log.find('|'));
@@ -189,7 +190,6 @@ TEST_F(HostTest, TheCoreDecidesAboutClosing) {
       event.window.windowID = window();
       SDL_PushEvent(&event);
     }
-    return runtime::Err();
   };
   EXPECT_EQ(run(kFull, close), 7);
   EXPECT_EQ(run(kPlain, close), 0) << "a core that does not decide";
@@ -200,7 +200,6 @@ TEST_F(HostTest, TheScreenMayLock) {
   run(kPlain, [&](App&, int) {
     may = SDL_ScreenSaverEnabled();
     push(SDL_EVENT_QUIT);
-    return runtime::Err();
   });
   EXPECT_TRUE(may);
 }
@@ -208,7 +207,7 @@ TEST_F(HostTest, TheScreenMayLock) {
 TEST_F(HostTest, AFailingCoreEndsTheRun) {
   testing::internal::CaptureStderr();
   const std::string why = std::string(3000, 'x') + " and no more";  // a reason may be long
-  EXPECT_EQ(run(kPlain, [&](App&, int) { return runtime::Err(why); }), 1);
+  EXPECT_EQ(run(kPlain, [&](App& app, int) { app.answer = runtime::Err(why); }), 1);
   std::string said = testing::internal::GetCapturedStderr();
   EXPECT_NE(said.find("game_update failed (ABI status 6): " + why + "\n"), said.npos) << said;
   EXPECT_EQ(updates(), "u");
@@ -233,7 +232,6 @@ TEST_F(HostTest, StandsStillInTheBackground) {
         app.host->Quit(3);
       });
     }
-    return runtime::Err();
   });
   later.join();
   EXPECT_EQ(status, 3) << "the core can end it there, too";
@@ -281,7 +279,6 @@ TEST_F(HostTest, ShowsEverythingAnewAfterTheRendererWasReset) {
     } else if (step > 300) {
       app.host->Quit(4);
     }
-    return runtime::Err();
   });
   EXPECT_EQ(status, 3) << "reset at " << reset;
 }
@@ -299,7 +296,6 @@ TEST_F(HostTest, AClipboardThatIsNotUtf8) {
         app.host->Quit(4);
       });
     }
-    return runtime::Err();
   });
   reader.join();
   EXPECT_EQ(status, 4);
@@ -324,7 +320,6 @@ TEST_F(HostTest, RunsWithoutAWindowUntilOneComes) {
       EXPECT_STREQ(SDL_GetWindowTitle(SDL_GetWindowFromID(window())), "kept");
       app.host->Quit(6);
     }
-    return runtime::Err();
   });
   EXPECT_EQ(status, 6);
   EXPECT_EQ(updates(), "pgu");
