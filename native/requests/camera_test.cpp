@@ -1,7 +1,6 @@
 // The cameras here are played: these functions stand before SDL's own.
 
 #include "native/requests/camera.h"
-#include "base/bytes.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -9,6 +8,7 @@
 #include <map>
 #include <thread>
 
+#include "base/bytes.h"
 #include "native/requests/device_requests.h"
 
 struct SDL_Camera {
