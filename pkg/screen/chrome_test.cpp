@@ -7,9 +7,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64_t kPhone =
-    kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
-
 class ChromeTest : public ScreenTest {
  protected:
   explicit ChromeTest(Options options = {})

@@ -10,8 +10,6 @@
 namespace screen {
 namespace {
 
-using Lines = std::vector<std::string>;
-
 struct InputTest : testing::Test {
   Calls kernel;
   input in{kernel, MouseX11, MacoptionNative, CommandMac};
@@ -28,7 +26,7 @@ struct InputTest : testing::Test {
   void text(std::string_view s, uint16_t mod = 0) {
     in.text({.Type = EventTextInput, .Mod = mod, .Text = std::string(s)});
   }
-  Lines sent() { return std::exchange(kernel.list, {}); }
+  List sent() { return std::exchange(kernel.list, {}); }
 };
 
 TEST(Keyrune, KnowsTheHostsKeys) {
@@ -74,26 +72,26 @@ TEST(Keyrune, KnowsTheHostsKeys) {
 
 TEST_F(InputTest, ACharacterIsPressedByItsTextAndReleasedByItsKey) {
   down(SDLK_A, SDL_KMOD_LSHIFT);
-  EXPECT_EQ(sent(), Lines{});
+  EXPECT_EQ(sent(), List{});
   text("A", SDL_KMOD_LSHIFT);
   up(SDLK_A);  // Shift has gone first
-  EXPECT_EQ(sent(), (Lines{"key 41 down", "key 41 up"}));
+  EXPECT_EQ(sent(), (List{"key 41 down", "key 41 up"}));
 
   down(SDLK_E);
   text("´e");  // a dead key that does not combine
   up(SDLK_E);
-  EXPECT_EQ(sent(), (Lines{"key b4 down", "key b4 up", "key 65 down", "key 65 up"}));
+  EXPECT_EQ(sent(), (List{"key b4 down", "key b4 up", "key 65 down", "key 65 up"}));
 
   for (uint16_t next : {SDL_KMOD_LCTRL, SDL_KMOD_LALT}) {  // is already down when the text is read
     SCOPED_TRACE(next == SDL_KMOD_LCTRL ? "Control" : "Alt");
     down(SDLK_A);
     text("a", next);
     up(SDLK_A);
-    EXPECT_EQ(sent(), (Lines{"key 61 down", "key 61 up"}));
+    EXPECT_EQ(sent(), (List{"key 61 down", "key 61 up"}));
   }
 
   text("a\xFF\uFFFD");
-  EXPECT_EQ(sent(), (Lines{"key 61 down", "key 61 up", "key fffd down", "key fffd up"}));
+  EXPECT_EQ(sent(), (List{"key 61 down", "key 61 up", "key fffd down", "key fffd up"}));
 }
 
 TEST_F(InputTest, ControlMakesControlCharacters) {
@@ -110,8 +108,7 @@ TEST_F(InputTest, ControlMakesControlCharacters) {
     down(c.key, c.mod);
     text("c", c.mod);  // some hosts send it all the same
     up(c.key, 0);      // Control has gone first
-    EXPECT_EQ(sent(),
-              (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
+    EXPECT_EQ(sent(), (List{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
   }
   // A Russian layout.
   in.key({.Type = EventKeyDown,
@@ -120,11 +117,11 @@ TEST_F(InputTest, ControlMakesControlCharacters) {
           .Mod = SDL_KMOD_LCTRL,
           .Down = true});
   up(SDLK_C);
-  EXPECT_EQ(sent(), (Lines{"key 3 down", "key 3 up"}));
+  EXPECT_EQ(sent(), (List{"key 3 down", "key 3 up"}));
   // With AltGr it belongs to the layout.
   down(SDLK_Q, SDL_KMOD_LCTRL | SDL_KMOD_RALT);
   text("@", SDL_KMOD_LCTRL | SDL_KMOD_RALT);
-  EXPECT_EQ(sent(), Lines{"key 40 down"});
+  EXPECT_EQ(sent(), List{"key 40 down"});
 }
 
 // The host sends no text with Alt, which begins a compose, so the key says what it is.
@@ -144,14 +141,13 @@ TEST_F(InputTest, AltLeavesTheCharacterToTheKey) {
     in.key(c.key);
     text("x", c.key.Mod);  // some hosts send it all the same
     up(c.key.Key);
-    EXPECT_EQ(sent(),
-              (Lines{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
+    EXPECT_EQ(sent(), (List{fmt::format("key {} down", c.rune), fmt::format("key {} up", c.rune)}));
   }
   for (uint16_t mod : {SDL_KMOD_MODE, SDL_KMOD_MODE | SDL_KMOD_LALT}) {
     down(SDLK_Q, mod);
     text("@", mod);
     up(SDLK_Q);
-    EXPECT_EQ(sent(), (Lines{"key 40 down", "key 40 up"}));
+    EXPECT_EQ(sent(), (List{"key 40 down", "key 40 up"}));
   }
 }
 
@@ -161,9 +157,9 @@ TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
   down(SDLK_HOME);
   sent();
   in.focuslost();
-  EXPECT_EQ(sent(), (Lines{"key 61 up", "key f00d up"}));
+  EXPECT_EQ(sent(), (List{"key 61 up", "key f00d up"}));
   up(SDLK_A);
-  EXPECT_EQ(sent(), Lines{});
+  EXPECT_EQ(sent(), List{});
 
   // Alone it begins a compose, which has to end, whether or not the host releases it first.
   for (bool released : {false, true}) {
@@ -171,21 +167,21 @@ TEST_F(InputTest, LosingTheFocusReleasesAllThatIsHeld) {
     down(SDLK_LALT);
     if (released) up(SDLK_LALT);
     in.focuslost();
-    EXPECT_EQ(sent(), (Lines{"key f015 down", "key f015 up", "key f015 down", "key f015 up"}));
+    EXPECT_EQ(sent(), (List{"key f015 down", "key f015 up", "key f015 down", "key f015 up"}));
     in.focuslost();
-    EXPECT_EQ(sent(), Lines{});
+    EXPECT_EQ(sent(), List{});
   }
 }
 
 TEST_F(InputTest, ComposedTextIsShownWhereItWillBe) {
   in.editing({.Type = EventTextEditing, .Text = "ab", .Start = 1});
-  const Lines shown{"key 5b down",   "key 5b up",   "key 61 down",   "key 61 up",
-                    "key 62 down",   "key 62 up",   "key 5d down",   "key 5d up",
-                    "key f011 down", "key f011 up", "key f011 down", "key f011 up"};
+  const List shown{"key 5b down",   "key 5b up",   "key 61 down",   "key 61 up",
+                   "key 62 down",   "key 62 up",   "key 5d down",   "key 5d up",
+                   "key f011 down", "key f011 up", "key f011 down", "key f011 up"};
   EXPECT_EQ(sent(), shown);
 
   text("x");  // takes its place
-  Lines taken = sent();
+  List taken = sent();
   EXPECT_EQ(std::ranges::count(taken, "key f012 down"), 2);
   EXPECT_EQ(std::ranges::count(taken, "key 8 down"), 4);
   EXPECT_EQ(taken.back(), "key 78 up");
@@ -202,11 +198,11 @@ TEST_F(InputTest, ComposedTextIsShownWhereItWillBe) {
 TEST_F(InputTest, TheMouseHasItsButtonsAndItsWheel) {
   Event e{.Type = EventMouseButtonDown, .Timestamp = 5'000'000, .X = 9.9f, .Y = -3.5f, .Button = 3};
   in.mouse(e, 0.5f);
-  EXPECT_EQ(sent(), Lines{"mouse 4 -1 4 5"});
+  EXPECT_EQ(sent(), List{"mouse 4 -1 4 5"});
   in.wheel({.Type = EventMouseWheel, .Timestamp = 6'000'000, .X = 8, .WheelY = 0.5f}, 1);
-  EXPECT_EQ(sent(), Lines{});
+  EXPECT_EQ(sent(), List{});
   in.wheel({.Type = EventMouseWheel, .Timestamp = 6'000'000, .X = 8, .IWheelY = 25}, 1);
-  Lines turned = sent();
+  List turned = sent();
   EXPECT_EQ(turned.size(), 20u);
   EXPECT_EQ(turned[0], "mouse 8 0 12 6");
   EXPECT_EQ(turned[1], "mouse 8 0 4 6");
@@ -223,7 +219,7 @@ TEST(MacInput, MakesButtonsOfModifiers) {
       {.Type = EventKeyDown, .Key = SDLK_C, .ShiftKey = 'C', .Mod = SDL_KMOD_LGUI, .Down = true});
   in.key({.Type = EventKeyUp, .Key = SDLK_C});
   EXPECT_EQ(kernel.list,
-            (Lines{"mouse 0 0 2 0", "move 0 0 5 0", "mouse 0 0 0 0", "key 63 down", "key 63 up"}));
+            (List{"mouse 0 0 2 0", "move 0 0 5 0", "mouse 0 0 0 0", "key 63 down", "key 63 up"}));
 }
 
 TEST(Callq, KeepsTheOrderOfEachTask) {
@@ -231,8 +227,12 @@ TEST(Callq, KeepsTheOrderOfEachTask) {
   callq q(kernel);
   std::thread worker([&] { q.run(); });
   {
-    std::jthread keys([&] { for (int i = 0; i < 1000; i++) q.Kbdkey(i, true); });
-    std::jthread moves([&] { for (int i = 0; i < 1000; i++) q.Mousetrack(i, 0, 0, 0); });
+    std::jthread keys([&] {
+      for (int i = 0; i < 1000; i++) q.Kbdkey(i, true);
+    });
+    std::jthread moves([&] {
+      for (int i = 0; i < 1000; i++) q.Mousetrack(i, 0, 0, 0);
+    });
   }
   base::Event over;
   q.push([&](Kernel&) { over.set(); });
@@ -241,8 +241,10 @@ TEST(Callq, KeepsTheOrderOfEachTask) {
   worker.join();
   int key = 0, move = 0;
   for (const std::string& call : kernel.list) {
-    if (call[0] == 'k') EXPECT_EQ(call, fmt::format("key {:x} down", key++));
-    else EXPECT_EQ(call, fmt::format("move {} 0 0 0", move++));
+    if (call[0] == 'k')
+      EXPECT_EQ(call, fmt::format("key {:x} down", key++));
+    else
+      EXPECT_EQ(call, fmt::format("move {} 0 0 0", move++));
   }
   EXPECT_EQ(key + move, 2000);
 }

@@ -5,9 +5,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64_t kPhone =
-    kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
-
 // ---- Islands ----
 
 constexpr layoutin portrait{.pw = 390, .ph = 844, .chrome = true};

@@ -15,6 +15,8 @@ using draw::Rect;
 constexpr uint64_t kDesktop = runtime::CapabilityRawInput | runtime::CapabilityWindowControl |
                               runtime::CapabilityCursor | runtime::CapabilityClipboard |
                               runtime::CapabilityFramebuffer | runtime::CapabilityPinch;
+constexpr uint64_t kPhone =
+    kDesktop | runtime::CapabilityTouchInput | runtime::CapabilityExternalDisplay;
 
 struct Calls final : Kernel {
   void Absmousetrack(int x, int y, int buttons, uint32_t msec) override {
