@@ -203,6 +203,7 @@ int16_t* silkResampler::pick(int16_t* out, const int32_t* buf, int n, int step) 
   for (int s = 0; s < step; s++) {
     int32_t* to = signals[s];
     for (int i = s; i < n + firOrder; i += step) *to++ = buf[i];
+    std::fill_n(to, 8, 0);  // what is computed beyond the end
   }
   const int32_t* places[18][2];
   for (int j = 0; j < firOrder / 2; j++) {
