@@ -22,7 +22,7 @@ std::string lower(std::string_view text) {
 struct Named {
   std::string_view name, label;
   Point size;
-  std::array<std::string_view, 4> others;
+  std::array<std::string_view, 4> others;  // filled up with repeats, as "" is a name, too
 };
 constexpr Named kNamed[] = {
     {"fit", "Fit device", ScreenFit, {"", "0", "off", "off"}},
