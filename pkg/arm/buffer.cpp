@@ -181,7 +181,9 @@ void Buffer::resize(size_t n) {
 bool Buffer::fit(size_t want) {
   size_t have = pages(size_);
   if (window_) {
-    if (want < have) return hide(data_ + want, have - want);
+    uint8_t* end = data_ + want;
+    if (want < have)  // sooner than hide()
+      return !madvise(end, have - want, MADV_DONTNEED) && !mprotect(end, have - want, PROT_NONE);
     return want <= room_ && (want == have || open(data_ + have, want - have));
   }
   if (want <= room_ && want >= have) return true;
