@@ -332,6 +332,17 @@ TEST(Engines, ReadTheTextUpToItsEnd) {
     }
 }
 
+TEST(Engines, JumpThroughATableBeforeTheCode) {
+  for (By engine : engines) {
+    // The table's only entry; then add r0, r0, #1; ldr pc, [pc, r1, lsl #2], over and over.
+    Machine m({0x1004, 0xE2800001, 0xE79FF101});
+    m.R[1] = uint32_t(-4);
+    m.R[15] = 0x1004;
+    m.run(engine, 10000);
+    EXPECT_EQ(m.R[0], 5000u);
+  }
+}
+
 TEST(Engines, SplitUnalignedWordsBetweenSegments) {
   for (By engine : engines) {
     Machine m({0xE5910000, 0xE5820000, 0xEAFFFFFC});

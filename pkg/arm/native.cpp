@@ -67,8 +67,9 @@ void Native::fault(int signal, siginfo_t* info, void* context) {
     const Access& access = *--std::ranges::upper_bound(n->accesses_, at, {}, &Access::code);
     CPU& c = *reinterpret_cast<CPU*>(regs[REG_RDI]);
     bool writes = regs[REG_ERR] & 2;
-    auto address = static_cast<uint8_t*>(info->si_addr) - n->memory_;
-    if (!writes && n->bring(c, access.pc, uint32_t(address))) return;
+    auto address = size_t(static_cast<uint8_t*>(info->si_addr) - n->memory_);
+    bool inside = address < Space;  // else the guest's address wraps, and the host's does not
+    if (inside && !writes && n->bring(c, access.pc, uint32_t(address))) return;
     greg_t flags = regs[REG_EFL];
     if (access.owed & FlagN) c.N = flags >> 7 & 1;
     if (access.owed & FlagZ) c.Z = flags >> 6 & 1;
