@@ -5,8 +5,9 @@
 // them: the ten guest registers that compilers use most live in host registers, the others
 // and the flags in the CPU record, where every instruction can take them from.
 //
-// Traces fall into runs without branches. A run takes its instructions off the budget
-// at once; who leaves it half-way gives the rest back.
+// Traces fall into runs, which begin wherever code is entered. A run takes its instructions off
+// the budget at once; who leaves it half-way gives the rest back. A short loop is there twice:
+// in the second copy, which all rounds but the first take, flags stay in the host's.
 #pragma once
 
 #include <optional>
@@ -154,9 +155,9 @@ class Piece {
   const Native::Routines& routines_;
 
   std::vector<Item> items_;
-  std::vector<gslot*> open_;  // where traces start
+  std::vector<gslot*> open_;                       // where traces start
   std::unordered_map<const gslot*, size_t> seen_;  // the item of each slot
-  std::unordered_map<uint32_t, Head> heads_;  // by address
+  std::unordered_map<uint32_t, Head> heads_;       // by address
   size_t foreign_ = 0;
 
   Place places_[16];
