@@ -378,6 +378,10 @@ TEST(Engines, ShareMemoryThatGrowsAndShrinks) {
     EXPECT_THROW(one.run(By::Gadgets, 4000), Fault);
     one.R[15] = Text;
   }
+  data.Data.resize(0);
+  one.R[1] = Data;
+  EXPECT_THROW(one.run(By::Gadgets, 4000), Fault);
+  EXPECT_GT(one.engine->threads.native.size(), 0u);
 }
 
 TEST(Engines, EndSoonWhenSomeoneWaits) {

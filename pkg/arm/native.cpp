@@ -203,7 +203,8 @@ bool Native::map(const Mem& mem) {
     if (!Buffer::hide(at, shown.size)) return false;
     shown = {};
     size_t room = most(mem, *s);
-    if (s->Base % Page || data.size() % Page || data.size() > room) continue;
+    bool whole = data.size() && s->Base % Page == 0 && data.size() % Page == 0;
+    if (!whole || data.size() > room) continue;
     if (s.use_count() == 1 && data.settle(window_, at, room)) continue;
     if (!data.show(at)) return false;
     shown = {data.data(), data.size()};
