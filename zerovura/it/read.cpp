@@ -23,10 +23,6 @@ constexpr size_t kOrders = 192, kMostMessage = 8000;
 
 Bytes from(Bytes file, size_t offset) { return file.subspan(std::min(offset, file.size())); }
 
-std::string cstr(Bytes field) {
-  return midi::Text(field.first(std::ranges::find(field, 0) - field.begin()));
-}
-
 void setDefaultMIDIData(MidiData& d) {
   d.fill(0);
   auto put = [&](size_t at, std::string_view text) { std::ranges::copy(text, &d[at]); };
@@ -83,7 +79,7 @@ bool loadInstrument(ByteReader r, Instrument& ins, bool old) {
     r.skip(4);
   }
   const Bytes name = r.take(26);
-  if (!name.empty()) ins.name = cstr(name.first(25));
+  if (!name.empty()) ins.name = midi::TextToZero(name.first(25));
   if (old) {
     r.skip(6);
   } else {
@@ -107,7 +103,7 @@ uint32_t readSampleHead(ByteReader& r, Sample& s) {
   s.flags = r.u8();
   s.vol = r.u8();
   const Bytes name = r.take(26);
-  if (!name.empty()) s.name = cstr(name.first(25));
+  if (!name.empty()) s.name = midi::TextToZero(name.first(25));
   s.cvt = r.u8();
   s.defPan = r.u8();
   for (uint32_t* field : {&s.length, &s.loopBegin, &s.loopEnd, &s.c5Speed, &s.susBegin, &s.susEnd})
@@ -171,7 +167,7 @@ music::Opened Module::Parse(const music::Data& data) {
   // The head.
   ByteReader r(file);
   r.skip(4);
-  if (const Bytes name = r.take(25); !name.empty()) h.songName = cstr(name);
+  if (const Bytes name = r.take(25); !name.empty()) h.songName = midi::TextToZero(name);
   r.skip(3);
   for (uint16_t* field :
        {&h.ordNum, &h.insNum, &h.smpNum, &h.patNum, &h.cwtv, &h.cmwt, &h.flags, &h.special})

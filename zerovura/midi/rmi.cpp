@@ -25,7 +25,7 @@ music::Result<RMI> ParseRMI(const music::Data& data) {
     if (c.id == "data" && !smf) smf = c.body;
     if (c.list("INFO")) {
       for (const riff::Chunk& t : riff::chunks(c.items())) {
-        const std::string text = Text(t.body.first(std::ranges::find(t.body, 0) - t.body.begin()));
+        const std::string text = TextToZero(t.body);
         if (!text.empty()) texts[t.id] = text;
       }
     }

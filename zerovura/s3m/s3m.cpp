@@ -21,10 +21,6 @@ using Bytes = std::span<const uint8_t>;
 constexpr size_t kHead = 96;
 constexpr uint32_t kLongest = 64000, kBehind = 512;  // bytes of a sample, and what follows it
 
-std::string cstr(Bytes bytes) {
-  return midi::Text(bytes.first(std::ranges::find(bytes, 0) - bytes.begin()));
-}
-
 bool probe(Bytes data) {
   return data.size() >= kHead && std::ranges::equal(data.subspan(44, 4), std::string_view("SCRM"));
 }
@@ -74,7 +70,7 @@ music::Opened Module::Parse(const music::Data& data) {
   Module& m = *module;
   Header& h = m.h;
   auto word = [&](size_t at) { return int(base::leat<uint16_t>(file, at)); };
-  h.name = cstr(file.first(28));
+  h.name = midi::TextToZero(file.first(28));
   h.ordnum = word(32);
   h.insnum = word(34);
   h.patnum = word(36);
@@ -132,7 +128,7 @@ Err Module::readInstrument(Bytes file, size_t at, Sample& s) const {
        .looped = bool(head[31] & 1),
        .c2spd = number(32),
        .guspos = word(40),
-       .name = cstr(Bytes(head).subspan(48, 28))};
+       .name = midi::TextToZero(Bytes(head).subspan(48, 28))};
   if (s.typ != 1) return {};
   if (word(14)) {
     const size_t place = size_t(head[13] << 16 | word(14)) * 16;

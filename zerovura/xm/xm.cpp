@@ -19,10 +19,6 @@ using Bytes = std::span<const uint8_t>;
 constexpr std::string_view kMagic = "Extended Module: ";
 constexpr size_t kHead = 336, kInstrumentHead = 263, kSampleHead = 40;
 
-std::string cstr(Bytes bytes) {
-  return midi::Text(bytes.first(std::ranges::find(bytes, 0) - bytes.begin()));
-}
-
 void clampLoop(Sample& s) {
   s.repS = std::clamp(s.repS, 0, s.len);
   s.repL = std::clamp(s.repL, 0, s.len - s.repS);
@@ -85,8 +81,8 @@ Err Module::Reader::read() {
   if (start < 0 || start >= std::ssize(file_)) return short_;
   r_.skip(start);
 
-  m_.name = cstr(file_.subspan(17, 20));
-  m_.tracker = cstr(file_.subspan(38, 20));
+  m_.name = midi::TextToZero(file_.subspan(17, 20));
+  m_.tracker = midi::TextToZero(file_.subspan(38, 20));
   m_.len = std::min(word(64), 256);
   m_.repS = word(66);
   if (m_.repS > m_.len || m_.repS >= 256) m_.repS = 0;
@@ -130,7 +126,7 @@ Err Module::Reader::instrument(int i) {
 
   m_.instr[i] = std::make_unique<Instrument>();
   Instrument& in = *m_.instr[i];
-  in.name = cstr(name);
+  in.name = midi::TextToZero(name);
   in.antSamp = count;
   std::ranges::copy(h.take(96), in.ta.begin());
   Envelope *v = &in.volume, *p = &in.panning;
@@ -154,7 +150,7 @@ Err Module::Reader::instrument(int i) {
     s.pan = number();
     s.relTon = int8_t(number());
     number();
-    s.name = cstr(upto(22));
+    s.name = midi::TextToZero(upto(22));
   }
   return {};
 }

@@ -1,5 +1,7 @@
 #include "zerovura/midi/text/text.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "base/words.h"
 
@@ -17,6 +19,10 @@ std::string Text(std::span<const uint8_t> bytes) {
     if (uint8_t(c) >= ' ' || c == '\t' || c == '\n') clean += c;
   }
   return std::string(base::trim(clean));
+}
+
+std::string TextToZero(std::span<const uint8_t> bytes) {
+  return Text(bytes.first(std::ranges::find(bytes, 0) - bytes.begin()));
 }
 
 }  // namespace zerovura::midi

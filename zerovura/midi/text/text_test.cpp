@@ -1,7 +1,8 @@
 #include "zerovura/midi/text/text.h"
-#include "base/bytes.h"
 
 #include <gtest/gtest.h>
+
+#include "base/bytes.h"
 
 namespace zerovura::midi {
 namespace {
