@@ -1,3 +1,6 @@
+// A table has the weights for 256 places between two samples. A frame that falls between two of
+// these takes weights between theirs.
+
 #include "zerovura/s3m/resampler.h"
 
 #include <array>
@@ -10,24 +13,21 @@ namespace {
 
 typedef float Floats __attribute__((vector_size(16)));
 
-constexpr int kPhases = 256;
+constexpr int kPlaces = 256;
 constexpr uint64_t kOne = uint64_t(1) << 32;
 using Kernel = std::array<Floats, 4>;
 
-const std::array<Kernel, kPhases + 1>& sincLUT() {
+const std::array<Kernel, kPlaces + 1>& kernels() {
   static const auto table = [] {
-    auto bessel = [](double x) {  // I0
-      double sum = 1, term = 1;
-      for (int k = 1; k < 60; k++) sum += term *= x * x / (4. * k * k);
-      return sum;
-    };
     const double beta = 0.1102 * (20 * std::log10(65536.) - 8.7);
-    std::array<Kernel, kPhases + 1> table;
-    for (int p = 0; p <= kPhases; p++) {
+    const double middle = std::cyl_bessel_i(0, beta);
+    std::array<Kernel, kPlaces + 1> table;
+    for (int p = 0; p <= kPlaces; p++) {
       double row[16], sum = 0;
       for (int i = 0; i < 16; i++) {
-        const double t = i - 7 - double(p) / kPhases, x = std::numbers::pi * t;
-        const double window = bessel(beta * std::sqrt(std::max(1 - t * t / 64, 0.))) / bessel(beta);
+        const double t = i - 7 - double(p) / kPlaces, x = std::numbers::pi * t;
+        const double window =
+            std::cyl_bessel_i(0, beta * std::sqrt(std::max(1 - t * t / 64, 0.))) / middle;
         sum += row[i] = (t == 0 ? 1 : std::sin(x) / x) * window;
       }
       for (int i = 0; i < 16; i++) table[p][i / 4][i % 4] = float(row[i] / sum);
@@ -47,12 +47,12 @@ Resampler::Resampler(double cardRate, double rate)
 }
 
 void Resampler::convert(std::span<float> frames) {
-  const auto& table = sincLUT();
+  const auto& table = kernels();
   for (size_t i = 0; i < frames.size(); i += 2) {
     frac_ += delta_;
     const float* at = &samples_[2 * (frac_ >> 32)];
     const Kernel *a = &table[uint32_t(frac_) >> 24], *b = a + 1;
-    const float mu = float(frac_ & 0xFFFFFF) / 16777216;
+    const float mu = float(frac_ & 0xFFFFFF) * 0x1p-24f;
     Floats sum = {};  // left and right
     auto add = [&](Floats weights) {
       Floats two;

@@ -30,9 +30,9 @@ class Resampler {
   void convert(std::span<float> frames);
 
   uint64_t frac_ = 0;
-  const uint64_t delta_;             // samples of a frame, with 32 bits behind them
-  size_t most_;                      // frames whose samples there is room for
-  std::vector<float> samples_;       // in stereo: the last ones, and then new ones
+  const uint64_t delta_;        // samples of a frame, with 32 bits behind them
+  size_t most_;                 // frames whose samples there is room for
+  std::vector<float> samples_;  // in stereo: the last ones, and then new ones
 };
 
 }  // namespace zerovura::s3m

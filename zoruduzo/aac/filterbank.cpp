@@ -22,16 +22,6 @@ using fft::Mdct;
 
 constexpr int kLong = 1024, kShort = 128, kFlat = (kLong - kShort) / 2;
 
-// The modified Bessel function of order 0.
-double bessel(double x) {
-  double sum = 1, term = 1;
-  for (int k = 1; k < 60 && term >= 1e-17 * sum; k++) {
-    term *= x / 2 / k * (x / 2 / k);
-    sum += term;
-  }
-  return sum;
-}
-
 // The rising half of a window, by its shape.
 template <int N>
 struct Windows {
@@ -41,7 +31,7 @@ struct Windows {
     double kernel[N + 1], all = 0;
     for (int p = 0; p <= N; p++) {
       const double x = 2.0 * p / N - 1;
-      all += kernel[p] = bessel(std::numbers::pi * alpha * std::sqrt(1 - x * x));
+      all += kernel[p] = std::cyl_bessel_i(0, std::numbers::pi * alpha * std::sqrt(1 - x * x));
     }
     double sum = 0;
     for (int p = 0; p < N; p++) {
