@@ -150,13 +150,13 @@ void add(Mixing& sum, const Mixing& h, float weight) {
 }  // namespace
 
 const PSConfig& c20() {
-  static const PSConfig& c = *new PSConfig(
-      make({20, 3, 71, 30, 10, 42, 7, {}, {}, 0, {}, {}, {}, {}}, psBand20, psFCenter20x8, 8));
+  static const PSConfig& c =
+      *new PSConfig(make({20, 3, 71, 30, 10, 42, 7}, psBand20, psFCenter20x8, 8));
   return c;
 }
 const PSConfig& c34() {
-  static const PSConfig& c = *new PSConfig(
-      make({34, 5, 91, 50, 32, 62, 27, {}, {}, 0, {}, {}, {}, {}}, psBand34, psFCenter34x24, 24));
+  static const PSConfig& c =
+      *new PSConfig(make({34, 5, 91, 50, 32, 62, 27}, psBand34, psFCenter34x24, 24));
   return c;
 }
 

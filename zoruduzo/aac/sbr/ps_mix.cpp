@@ -70,8 +70,8 @@ Complex smoothed(int oldest, int old, int now) {
   return sum / std::abs(sum);
 }
 
-// The channels of a slot, whose matrix is one step behind that of the last. Without phases all are
-// real.
+// The channels of a slot. `h` is the matrix of the slot before, and becomes this one's. Without
+// phases all matrices are real.
 template <bool Phases>
 void mix(HybridMixing& h, const HybridMixing& by, const HybridRow& s, const HybridRow& d, int n,
          HybridRow& l, HybridRow& r) {

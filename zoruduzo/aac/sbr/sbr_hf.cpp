@@ -151,6 +151,7 @@ void SbrChannel::frame(std::span<const float, 1024> core, const SbrElem& e, cons
     idxNoise_ = 0;
   }
   assemble(fr);
+  output(fr);
 
   std::copy_n(fr.y.end() - 8, 8, yPrev_.begin());
   prevEnd_ = fr.g.tE[fr.g.numEnv];
@@ -290,7 +291,7 @@ void SbrChannel::adjust(Frame& fr, int l) {
   }
 }
 
-// Puts copies, noise and sines together in `y`, and low and high band in the output.
+// Puts copies, noise and sines together in `y`.
 void SbrChannel::assemble(Frame& fr) {
   const SbrGrid& g = fr.g;
   const int kx = fr.kx, end = fr.end, m = end - kx;
@@ -354,11 +355,13 @@ void SbrChannel::assemble(Frame& fr) {
   qHist_ = qHist;
   idxNoise_ = (idxNoise_ + slots * m) % 512;
   idxSine_ = (idxSine_ + slots) % 4;
+}
 
-  // The first slots may still belong to the last unit.
+// Joins low and high band. The first slots may still belong to the last unit.
+void SbrChannel::output(Frame& fr) const {
   for (int row = 0; row < 32; row++) {
     const bool before = row < 2 * prevEnd_ - 32;
-    const int low = before ? prevKx_ : kx, high = before ? prevKx_ + prevM_ : end;
+    const int low = before ? prevKx_ : fr.kx, high = before ? prevKx_ + prevM_ : fr.end;
     const HighRow& from = before ? yPrev_[row + 2] : fr.y[row + 2];
     HighRow& x = fr.x[row];
     std::fill(x.re + high, x.re + 64, 0.0f);

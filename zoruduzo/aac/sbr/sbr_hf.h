@@ -36,6 +36,7 @@ class SbrChannel {
   void mapSines(Frame& fr);
   void adjust(Frame& fr, int l);
   void assemble(Frame& fr);
+  void output(Frame& fr) const;
 
   Analysis analysis_;
   Synthesis synthesis_;
