@@ -294,13 +294,9 @@ Err Player::write(std::vector<float>& samples) {
 }
 
 // Lets the device play what it has. A pause interrupts that.
-Err Player::drain() {
-  Err err;
-  do {
-    if (!proceed()) return {};
-    err = device_->Drain();
-  } while (is(err, ErrPaused));
-  return err;
+void Player::drain() {
+  while (proceed())
+    if (!is(device_->Drain(), ErrPaused)) return;
 }
 
 }  // namespace zoruduzo::player

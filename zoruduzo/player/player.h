@@ -57,7 +57,7 @@ class Player {
   bool proceed();
   Rendering::Wanted wanted() const;
   Err write(std::vector<float>& samples);
-  Err drain();
+  void drain();
 
   const std::shared_ptr<Output> out_;
 
