@@ -17,9 +17,9 @@ namespace {
 constexpr int kDrums = 9;  // their channel
 
 // The chip's frequency for a semitone and 32nds of one above it.
-const auto notePitch = [] {
+constexpr auto notePitch = [] {
   constexpr int rootPitch[12] = {343, 363, 385, 408, 432, 458, 485, 514, 544, 577, 611, 647};
-  std::array<std::array<int, 12>, 32> table;
+  std::array<std::array<int, 12>, 32> table{};
   for (int detune = 0; detune < 32; detune++)
     for (int key = 0; key < 12; key++)
       table[detune][key] = int(rootPitch[key] * std::exp2(detune / 384.));

@@ -1,3 +1,8 @@
+// The room is eight echoes side by side, of lengths that have no common measure, and then four
+// all-pass filters, which make them so dense that no single one is heard. The other ear has lines
+// that are a little longer. The chorus is the sound itself a moment ago, which comes and goes in
+// pitch because the moment does in length.
+
 #include "zerovura/sf2/effects.h"
 
 #include <algorithm>

@@ -27,8 +27,8 @@ namespace {
 constexpr double reserveUse = 0.6;
 constexpr double kRounding = 0.4054;  // numbers are rounded down more often than up
 constexpr int kMostNumber = 8206, kMostBits = 4095, kMostGain = 255, kRounds = 24;
-constexpr int kMostLow = 15, kMostHigh = 7,
-              kLow = 11;  // scalefactors of the first bands, and others
+constexpr int kLow = 11;                     // bands whose scalefactors reach up to kMostLow,
+constexpr int kMostLow = 15, kMostHigh = 7;  // and those of the others
 
 typedef double Doubles __attribute__((vector_size(32), aligned(8)));
 typedef double Two __attribute__((vector_size(16)));

@@ -26,11 +26,11 @@ constexpr float kLoudest = 1e20f;            // with it, a sum of the greatest l
 using fft::Floats, fft::four;
 
 // Four magnitudes, and which of them are not 0: a bit each, the first one highest.
-struct Four {
+struct Magnitudes {
   Floats levels;
   uint32_t which;
 
-  explicit Four(const std::array<uint32_t, 4>& v)
+  explicit Magnitudes(const std::array<uint32_t, 4>& v)
       : levels{float(v[0]), float(v[1]), float(v[2]), float(v[3])},
         which((v[0] > 0) << 3 | (v[1] > 0) << 2 | (v[2] > 0) << 1 | (v[3] > 0)) {}
 };
@@ -81,7 +81,7 @@ float withSign(base::HighBitReader& br, uint32_t level) {
 }
 
 // Gives whether more than `most` zeros follow each other.
-bool place(const Four& v, uint32_t signs, float* lines, int& zeros, int most) {
+bool place(const Magnitudes& v, uint32_t signs, float* lines, int& zeros, int most) {
   four(lines) = v.levels * four(kSigns[v.which][signs].data());
   const Shape& shape = kShapes[v.which];
   const bool over = (zeros + shape.first > most) | (shape.inside > most);
@@ -375,8 +375,8 @@ bool ProFrame::coefficients(Reader& reader, const Channel& ch, std::span<float> 
 
 bool ProFrame::vectors(Reader& reader, const Channel& ch, std::span<float> lines,
                        size_t& pos) const {
-  static const std::vector<Four> fours = [] {
-    std::vector<Four> fours;
+  static const std::vector<Magnitudes> fours = [] {
+    std::vector<Magnitudes> fours;
     for (uint32_t v : proToVec4)
       fours.emplace_back(std::array{v >> 12, v >> 8 & 15, v >> 4 & 15, v & 15});
     return fours;
@@ -391,7 +391,7 @@ bool ProFrame::vectors(Reader& reader, const Channel& ch, std::span<float> lines
     if (symbol < 0) return false;
     std::array<uint32_t, 4> levels;
     if (symbol == kPairs && !pairs(br, levels)) return false;
-    const Four v = symbol == kPairs ? Four(levels) : fours[size_t(symbol)];
+    const Magnitudes v = symbol == kPairs ? Magnitudes(levels) : fours[size_t(symbol)];
     over |= place(v, br.bits(kShapes[v.which].count), &lines[pos], zeros, mostZeros);
     if (br.truncated()) return false;
   }
