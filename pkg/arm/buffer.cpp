@@ -204,13 +204,14 @@ bool Buffer::map(size_t room) {
 
 // Moves the bytes to pages that can be mapped again.
 bool Buffer::share(size_t room) {
+  static std::atomic<uint64_t> count = 0;
   void* p = mmap(nullptr, room, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
   if (p == MAP_FAILED) return false;
   Buffer shared;
   shared.data_ = static_cast<uint8_t*>(p);
   shared.size_ = size_;
   shared.room_ = room;
-  shared.shared_ = true;
+  shared.shared_ = ++count;
   promised += large(size_);
   shared.fill(*this);
   swap(shared);

@@ -41,9 +41,10 @@ class Buffer {
   // Moves the bytes to a place in a window, where they may grow to `room`. Whole pages only,
   // from then on too. These two change nothing when they fail.
   bool settle(const Window& window, uint8_t* at, size_t room);
-  // Shows the bytes at a place too. That ends with data() or size(). Pages that are only read
-  // take memory from now on, and a copy reads them all.
+  // Shows the bytes at a place too, as long as shown() and size() stay the same. Pages that are
+  // only read take memory from now on, and a copy reads them all.
   bool show(uint8_t* at);
+  uint64_t shown() const { return shared_; }  // a number that no other pages have, or 0
   // Makes a stretch of a window accessible, with zeros, or inaccessible again.
   static bool open(uint8_t* at, size_t n);
   static bool hide(uint8_t* at, size_t n);
@@ -64,7 +65,7 @@ class Buffer {
   uint8_t* data_ = nullptr;
   size_t size_ = 0;
   size_t room_ = 0;  // mapped, with zeros from size_ on; in a window, what may be
-  bool shared_ = false;
+  uint64_t shared_ = 0;
   Window window_;  // which the bytes have moved to
 };
 

@@ -198,7 +198,7 @@ bool Native::map(const Mem& mem) {
     Buffer& data = s->Data;
     Shown& shown = shown_[i];
     uint8_t* at = memory_ + s->Base;
-    bool same = shown.data == data.data() && shown.size == data.size();
+    bool same = shown.number == data.shown() && shown.size == data.size();
     if (s->ReadOnly || same || data.data() == at) continue;
     if (!Buffer::hide(at, shown.size)) return false;
     shown = {};
@@ -207,7 +207,7 @@ bool Native::map(const Mem& mem) {
     if (!whole || data.size() > room) continue;
     if (s.use_count() == 1 && data.settle(window_, at, room)) continue;
     if (!data.show(at)) return false;
-    shown = {data.data(), data.size()};
+    shown = {data.shown(), data.size()};
   }
   return true;
 }

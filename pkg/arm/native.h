@@ -117,7 +117,7 @@ class Native {
   Routines routines_ = {};
   std::vector<Access> accesses_;  // in the order of the code
   struct Shown {
-    const uint8_t* data = nullptr;
+    uint64_t number = 0;
     size_t size = 0;
   };
   Tail tail_;
