@@ -2,6 +2,8 @@
 // both must leave exactly what the interpreter leaves.
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <random>
 
@@ -421,6 +423,21 @@ TEST(Engines, CompileLoadsAndStoresOfAllKinds) {
     m.run(By::Gadgets, 4);
     EXPECT_TRUE(m.compile()) << text;
   }
+}
+
+TEST(Engines, PassOnFaultsThatAreNotTheGuests) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  auto faults = [] {
+    signal(SIGSEGV, [](int) { _exit(7); });
+    Machine m({0xE5910000, 0xEAFFFFFD});  // loads r0 from [r1], for ever
+    m.segment("data", Data, 0x1000);
+    m.R[1] = Data;
+    m.run(By::Gadgets, 10000);
+    m.R[1] = 0;
+    EXPECT_THROW(m.run(By::Gadgets, 10000), Fault);
+    *reinterpret_cast<volatile int*>(m.R[1] + 8) = 1;
+  };
+  EXPECT_EXIT(faults(), testing::ExitedWithCode(7), "");
 }
 
 TEST(Engines, CompileLongLoopsWithoutDelay) {
