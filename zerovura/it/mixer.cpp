@@ -29,7 +29,7 @@ constexpr float kDecay = 1 - 1.f / 4096;
 constexpr float kSilence = 1e-15f;  // smaller numbers count as 0, since they are slow
 constexpr int64_t kOne = int64_t(1) << 32;
 
-typedef int32_t Ints __attribute__((vector_size(16)));
+using base::Floats, base::four, base::Ints;
 typedef uint64_t Sides __attribute__((vector_size(16)));  // left and right in each number
 
 // The weights for each place: those of the even taps, then those of the odd ones.
@@ -79,9 +79,8 @@ void interpolate(std::span<float> to, const int16_t* x, int64_t place, int64_t s
         __builtin_shufflevector(a, b, 0, 4, 1, 5) + __builtin_shufflevector(a, b, 2, 6, 3, 7);
     const Floats cd =
         __builtin_shufflevector(c, d, 0, 4, 1, 5) + __builtin_shufflevector(c, d, 2, 6, 3, 7);
-    const Floats sums =
+    four(&to[i]) =
         __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
-    std::memcpy(&to[i], &sums, sizeof sums);
   }
   for (; i < to.size(); i++) {
     const Floats a = next();
@@ -107,18 +106,13 @@ void add(std::span<float> frames, const float* left, const float* right, const f
     Sides volumes;
     std::memcpy(&volumes[0], volume, 8);
     std::memcpy(&volumes[1], volume + apart, 8);
-    Floats out;
-    std::memcpy(&out, at, sizeof out);
-    out += values * Floats(volumes);
-    std::memcpy(at, &out, sizeof out);
+    four(at) += values * Floats(volumes);
     volume += 2 * apart;
   };
   const size_t count = frames.size() / 2;
   size_t i = 0;
   for (; i + 4 <= count; i += 4) {
-    Floats l, r;
-    std::memcpy(&l, left + i, sizeof l);
-    std::memcpy(&r, right + i, sizeof r);
+    const Floats l = four(left + i), r = four(right + i);
     two(&frames[2 * i], __builtin_shufflevector(l, r, 0, 4, 1, 5));
     two(&frames[2 * i + 4], __builtin_shufflevector(l, r, 2, 6, 3, 7));
   }

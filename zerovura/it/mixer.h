@@ -2,11 +2,10 @@
 // that nothing clicks.
 #pragma once
 
+#include "base/vectors.h"
 #include "zerovura/it/player.h"
 
 namespace zerovura::it {
-
-typedef float Floats __attribute__((vector_size(16)));
 
 class HqDriver {
  public:
@@ -34,7 +33,7 @@ class HqDriver {
   float freqParamMul_, freqMul_, mixGain_;
   size_t frames_ = 0;                           // of the tick
   std::array<std::vector<float>, 2> values_;    // of a voice, as its sample has them
-  std::vector<std::array<Floats, 2>> volumes_;  // of four voices in each frame, and after it
+  std::vector<std::array<base::Floats, 2>> volumes_;  // of four voices in each frame, and after it
   std::vector<float> buf_;
   std::array<float, 2> click_{};  // what ended voices left behind, dying away
 };

@@ -5,13 +5,13 @@
 
 #include <array>
 #include <cmath>
-#include <cstring>
 #include <numbers>
+#include "base/vectors.h"
 
 namespace zerovura::s3m {
 namespace {
 
-typedef float Floats __attribute__((vector_size(16)));
+using base::Floats;
 
 constexpr int kPlaces = 256;
 constexpr uint64_t kOne = uint64_t(1) << 32;
@@ -55,9 +55,7 @@ void Resampler::convert(std::span<float> frames) {
     const float mu = float(frac_ & 0xFFFFFF) * 0x1p-24f;
     Floats sum = {};  // left and right
     auto add = [&](Floats weights) {
-      Floats two;
-      std::memcpy(&two, at, sizeof two);
-      two *= weights;
+      const Floats two = base::four(at) * weights;
       sum += two;
       sum += __builtin_shufflevector(two, two, 2, 3, 2, 3);
       at += 4;

@@ -11,12 +11,12 @@
 #include <utility>
 
 #include "base/numbers.h"
+#include "base/vectors.h"
 
 namespace zerovura::sf2 {
 namespace {
 
-typedef float Floats __attribute__((vector_size(16)));
-typedef int32_t Ints __attribute__((vector_size(16)));
+using base::Floats, base::Ints;
 typedef uint32_t Words __attribute__((vector_size(16)));
 typedef uint64_t Places __attribute__((vector_size(16)));
 typedef double Doubles __attribute__((vector_size(16)));
@@ -91,8 +91,7 @@ void read(std::span<float> to, const int16_t* from, double part, double incr) {
     const Floats t = __builtin_convertvector(Ints(parts >> 8), Floats) * 0x1p-24f;
     parts += uint32_t(4 * step);
     const Taps taps({next(), next(), next(), next()});
-    const Floats sound = cubic(taps.a, taps.b, taps.c, taps.d, t) * 0x1p-31f;
-    __builtin_memcpy(&to[i], &sound, sizeof sound);
+    base::four(&to[i]) = cubic(taps.a, taps.b, taps.c, taps.d, t) * 0x1p-31f;
   }
 }
 

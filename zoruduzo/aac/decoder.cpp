@@ -6,10 +6,10 @@
 
 #include <algorithm>
 
+#include "base/vectors.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/aac/tools.h"
 #include "zoruduzo/internal/fft/fft.h"
-#include "zoruduzo/internal/fft/floats.h"
 
 namespace zoruduzo::aac {
 namespace {
@@ -254,7 +254,7 @@ Result<int> Decoder::finish(std::vector<float>& samples) {
   for (int c = 0; c < channels; c++) in[c] = pcm + n * from[c];
   samples.resize(n * channels);
   fft::interleave(in, n, samples.data());
-  for (size_t i = 0; i < samples.size(); i += 4) fft::four(&samples[i]) *= 0x1p-15f;
+  for (size_t i = 0; i < samples.size(); i += 4) base::four(&samples[i]) *= 0x1p-15f;
   return channels;
 }
 

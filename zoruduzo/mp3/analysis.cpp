@@ -8,12 +8,15 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/vectors.h"
 #include "zoruduzo/internal/fft/fft.h"
 #include "zoruduzo/mp3/imdct.h"
 #include "zoruduzo/mp3/tables.h"
 
 namespace zoruduzo::mp3 {
 namespace {
+
+using base::Floats, base::four;
 
 using std::numbers::pi;
 
@@ -49,8 +52,8 @@ void push(float* x, const float* in, float* out, const Tables& t) {
   Floats sums[8] = {};
   for (int m = 0; m < 32; m++)
 #pragma GCC unroll 8
-    for (int k = 0; k < 8; k++) sums[k] += z[m] * load(t.analysisMatrix[m] + 4 * k);
-  for (int k = 0; k < 8; k++) store(out + 4 * k, sums[k]);
+    for (int k = 0; k < 8; k++) sums[k] += z[m] * four(t.analysisMatrix[m] + 4 * k);
+  for (int k = 0; k < 8; k++) four(out + 4 * k) = sums[k];
 }
 
 }  // namespace

@@ -11,11 +11,13 @@
 #include <bit>
 #include <cstring>
 
+#include "base/vectors.h"
 #include "zoruduzo/mp3/tables.h"
-#include "zoruduzo/mp3/vectors.h"
 
 namespace zoruduzo::mp3 {
 namespace {
+
+using base::Ints;
 
 // Tables without longer numbers, by the highest number they have.
 constexpr int smallTables[] = {1, 2, 3, 5, 6, 7, 8, 9, 10, 11, 12, 13, 15};

@@ -13,12 +13,15 @@
 #include "zoruduzo/mp3/imdct.h"
 
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 #include "zoruduzo/mp3/tables.h"
 
 namespace zoruduzo::mp3 {
 namespace {
+
+using base::Floats, base::four, base::Ints, base::reversed;
 
 using std::numbers::pi;
 
@@ -196,11 +199,11 @@ void l3Antialias(float* lines, int boundaries, Mixing mixing) {
   for (int b = 1; b <= boundaries; b++)
     for (int i = 0; i < 8; i += 4) {
       float *below = lines + 18 * b - 4 - i, *above = lines + 18 * b + i;
-      const Floats cs = load(factors.cs + i), ca = load(factors.ca + i) * sign, d = load(above);
-      const Floats last = load(below), u = __builtin_shufflevector(last, last, 3, 2, 1, 0);
+      const Floats cs = four(factors.cs + i), ca = four(factors.ca + i) * sign, d = four(above);
+      const Floats last = four(below), u = reversed(last);
       const Floats mixed = u * cs + d * ca;
-      store(below, __builtin_shufflevector(mixed, mixed, 3, 2, 1, 0));
-      store(above, d * cs - u * ca);
+      four(below) = reversed(mixed);
+      four(above) = d * cs - u * ca;
     }
 }
 

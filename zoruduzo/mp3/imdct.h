@@ -1,8 +1,8 @@
 // From the spectrum of a granule to the samples of its subbands.
 #pragma once
 
+#include "base/vectors.h"
 #include "zoruduzo/mp3/synth.h"
-#include "zoruduzo/mp3/vectors.h"
 
 namespace zoruduzo::mp3 {
 
@@ -21,7 +21,7 @@ class Imdct {
  private:
   // What the last granule still adds to the next, for two subbands at a time.
   struct Overlap {
-    Floats at[9] = {};
+    base::Floats at[9] = {};
   };
   Overlap mdctOverlap_[16];
 };

@@ -11,11 +11,13 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/vectors.h"
 #include "zoruduzo/mp3/tables.h"
-#include "zoruduzo/mp3/vectors.h"
 
 namespace zoruduzo::mp3 {
 namespace {
+
+using base::Floats, base::four, base::Ints;
 
 #define INLINE [[gnu::always_inline]] inline
 
@@ -93,7 +95,7 @@ INLINE void synthPair(const float* even, const float* odd, const Floats (*window
   for (int i = 0; i < 8; i++)
 #pragma GCC unroll 3
     for (int v = 0; v < kVectors; v++) {
-      const Floats a = load(even + 4 * v - 4 * i), b = load(odd + 4 * v - 4 * i - 2);
+      const Floats a = four(even + 4 * v - 4 * i), b = four(odd + 4 * v - 4 * i - 2);
       low[v] += a * window[i][0][0] + b * window[i][1][0];
       if (Both) high[v] += a * window[i][0][1] + b * window[i][1][1];
     }
@@ -121,9 +123,9 @@ void Synth::synthGranule(const Subbands& in, int slots, int channels, int16_t* o
   const Tables& t = tables();
   for (int i = 0; i < 2 * slots; i += 4) {
     Floats bands[32], c[32];
-    for (int k = 0; k < 32; k++) bands[k] = load(in.at[k][0] + i);
+    for (int k = 0; k < 32; k++) bands[k] = four(in.at[k][0] + i);
     dctII<32>(bands, c, 1, t.secant);
-    for (int k = 0; k < 32; k++) store(qmfState_[k][15] + i, c[k]);
+    for (int k = 0; k < 32; k++) four(qmfState_[k][15] + i) = c[k];
   }
   if (channels == 1)
     synth<1>(qmfState_[0][0], slots, out, t);

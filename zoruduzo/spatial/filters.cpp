@@ -26,6 +26,7 @@
 #include <numbers>
 
 #include "base/bytes.h"
+#include "base/vectors.h"
 #include "zoruduzo/internal/fft/fft.h"
 #include "zoruduzo/internal/resample/resample.h"
 
@@ -35,9 +36,8 @@ namespace zoruduzo::spatial {
 namespace {
 
 using base::Err;
+using base::four;
 using base::Result;
-
-typedef float Four __attribute__((vector_size(16), aligned(4)));
 
 constexpr int64_t kLeastRate = 2000, kMostRate = 384'000;
 constexpr size_t kKept = 4;  // rates
@@ -134,11 +134,10 @@ Filters::Direction unit(double azimuth, double elevation) {
 void mulAdd(Spectrum& sum, const Spectrum& a, const Spectrum& b) {
   if (a.empty()) return;
   const size_t half = sum.size() / 2;
-  auto at = [](const Spectrum& s, size_t i) { return *reinterpret_cast<const Four*>(&s[i]); };
   for (size_t k = 0, i = half; k < half; k += 4, i += 4) {
-    const Four ar = at(a, k), ai = at(a, i), br = at(b, k), bi = at(b, i);
-    *reinterpret_cast<Four*>(&sum[k]) += ar * br - ai * bi;
-    *reinterpret_cast<Four*>(&sum[i]) += ar * bi + ai * br;
+    const base::Floats ar = four(&a[k]), ai = four(&a[i]), br = four(&b[k]), bi = four(&b[i]);
+    four(&sum[k]) += ar * br - ai * bi;
+    four(&sum[i]) += ar * bi + ai * br;
   }
 }
 

@@ -18,7 +18,7 @@
 #include <numbers>
 
 #include "base/bytes.h"
-#include "zoruduzo/internal/fft/floats.h"
+#include "base/vectors.h"
 
 namespace zoruduzo::vorbis {
 namespace {
@@ -26,7 +26,7 @@ namespace {
 using base::Err;
 using base::errorf;
 
-using fft::Floats, fft::four;  // all sizes are multiples of that
+using base::Floats, base::four;  // all sizes are multiples of that
 
 Err checkHeader(Packet b, uint8_t kind, std::string_view what) {
   if (b.size() >= 7 && b[0] == kind && base::textof(b.subspan(1, 6)) == "vorbis") return {};
@@ -54,7 +54,7 @@ void multiply(float* v, float* by, size_t n) {
 
 void silenceWrong(float* v, size_t n) {
   for (size_t i = 0; i < n; i += 4) {
-    Floats& x = four(v + i);
+    auto& x = four(v + i);
     x = x >= -FLT_MAX && x <= FLT_MAX ? x : Floats{};
   }
 }

@@ -13,7 +13,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "zoruduzo/internal/fft/floats.h"
+#include "base/vectors.h"
 #include "zoruduzo/wma/pro.h"
 #include "zoruduzo/wma/pro_tables.h"
 
@@ -23,7 +23,7 @@ namespace {
 constexpr int kPairs = 126, kSingles = 136;  // escapes
 constexpr float kLoudest = 1e20f;            // with it, a sum of the greatest lines is still finite
 
-using fft::Floats, fft::four;
+using base::Floats, base::four;
 
 // Four magnitudes, and which of them are not 0: a bit each, the first one highest.
 struct Magnitudes {

@@ -8,14 +8,14 @@
 #include <algorithm>
 #include <cmath>
 
-#include "zoruduzo/internal/fft/floats.h"
+#include "base/vectors.h"
 #include "zoruduzo/wma/standard.h"
 #include "zoruduzo/wma/standard_tables.h"
 
 namespace zoruduzo::wma {
 namespace {
 
-using fft::Floats, fft::four;
+using base::Floats, base::four;
 
 // The strongest line of a damaged block: its sums stay finite.
 constexpr double kLoudest = 1e15;

@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-#include "zoruduzo/internal/fft/floats.h"
+#include "base/vectors.h"
 #include "zoruduzo/wma/standard.h"
 
 namespace zoruduzo::wma {
@@ -16,7 +16,7 @@ namespace {
 // Units without a whole frame may follow each other; what they bring is kept up to here.
 constexpr size_t kMostSaved = 262144;
 
-using fft::Floats, fft::four, fft::reversed;
+using base::Floats, base::four, base::reversed;
 
 // A block of 2M samples is laid out from the M values that its transform has (see dct4 in fft.h).
 // All lengths are multiples of 4.
@@ -86,7 +86,7 @@ void Decoder::emit(std::vector<float>& pcm) {
   const float* const from[] = {out_[0].data(), out_[nc - 1].data()};
   fft::interleave(std::span(from).first(nc), size_t(N), &pcm[start]);
   for (size_t i = start; i < pcm.size(); i += 4) {
-    Floats& v = four(&pcm[i]);
+    auto& v = four(&pcm[i]);
     v = v < -1 ? Floats{} - 1 : v > 1 ? Floats{} + 1 : v;
   }
   for (std::vector<float>& out : out_) {

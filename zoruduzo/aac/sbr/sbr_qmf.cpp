@@ -12,14 +12,14 @@
 #include <complex>
 #include <numbers>
 
+#include "base/vectors.h"
 #include "zoruduzo/aac/sbr/tables.h"
 #include "zoruduzo/internal/fft/fft.h"
-#include "zoruduzo/internal/fft/floats.h"
 
 namespace zoruduzo::aac::sbr {
 namespace {
 
-using fft::four;
+using base::four;
 
 struct Tables {
   const fft::Mdct<float>& dct32 = fft::Mdct<float>::of(32, 2);
@@ -91,7 +91,7 @@ void Synthesis::run(const QmfMatrix& in, std::span<float, 2048> out) {
   for (int l = 0; l < 32; l += 4) {  // four slots share what is loaded of the window
     const float* v = all + kHistory + 128 * l;
     for (int k = 0; k < 64; k += 4) {
-      fft::Floats sum[4] = {};
+      base::Floats sum[4] = {};
       for (int j = 0; j < 10; j++)
         for (int i = 0; i < 4; i++)
           sum[i] += four(&qmfWindow[64 * j + k]) * four(v + 128 * (i - j) + 64 * (j % 2) + k);

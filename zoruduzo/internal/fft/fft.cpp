@@ -28,12 +28,14 @@
 #include <numbers>
 #include <utility>
 
+#include "base/vectors.h"
+
 namespace zoruduzo::fft {
 namespace {
 
 #define INLINE [[gnu::always_inline]] inline
 
-typedef float Floats __attribute__((vector_size(16)));
+using base::Floats, base::reversed;
 typedef double Doubles __attribute__((vector_size(16)));
 template <typename T>
 using Vector = std::conditional_t<sizeof(T) == 4, Floats, Doubles>;
@@ -51,7 +53,6 @@ INLINE void store(T* p, V v) {
   std::memcpy(p, &v, sizeof v);
 }
 
-INLINE Floats reversed(Floats v) { return __builtin_shufflevector(v, v, 3, 2, 1, 0); }
 INLINE Doubles reversed(Doubles v) { return __builtin_shufflevector(v, v, 1, 0); }
 // Every second value of two neighbours, and back.
 INLINE Floats evens(Floats a, Floats b) { return __builtin_shufflevector(a, b, 0, 2, 4, 6); }

@@ -7,6 +7,7 @@
 #include "zoruduzo/internal/rawpcm/rawpcm.h"
 
 #include "base/bytes.h"
+#include "base/vectors.h"
 #include "zoruduzo/format/source.h"
 #include "zoruduzo/g711/g711.h"
 
@@ -44,14 +45,12 @@ void put(uint8_t* p, Bits<width> v) {
   }
 }
 
-typedef float Floats __attribute__((vector_size(16)));
-typedef int32_t Ints __attribute__((vector_size(16)));
+using base::Floats, base::Ints;
 
 // What quant() makes of four samples, by way of their halves. Floats hold all of those for a scale
 // of up to 2^23.
 Ints quantfour(const float* in, float scale) {
-  Floats x;
-  std::memcpy(&x, in, sizeof x);
+  Floats x = base::four(in);
   x = x == x ? x * (2 * scale) : 0;
   x = x > -2 * scale ? x : -2 * scale;
   x = x < 2 * scale - 2 ? x : 2 * scale - 2;
