@@ -386,6 +386,23 @@ TEST(Engines, ShareMemoryThatGrowsAndShrinks) {
   EXPECT_GT(one.engine->threads.native.size(), 0u);
 }
 
+TEST(Engines, ShareMemoryThatIsGivenUpAndTakenAgain) {
+  // ldr r0, [r1]; add r0, r0, #1; str r0, [r1], in a loop.
+  const std::vector<uint32_t> code = {0xE5910000, 0xE2800001, 0xE5810000, 0xEAFFFFFB};
+  Machine one(code), other(code);
+  Seg& data = one.segment("data", Data, 0);
+  other.Mem->Add(one.Mem->Segs().back());
+  for (int round = 0; round < 3; round++) {
+    data.Data.resize(0x50000);  // its place may be that of the last round
+    for (Machine* m : {&one, &other, &one}) {
+      m->R[1] = Data;
+      m->run(By::Gadgets, 4000);
+    }
+    EXPECT_EQ(base::le<uint32_t>(data.at(Data)), 3000u);
+    data.Data.resize(0);
+  }
+}
+
 TEST(Engines, EndSoonWhenSomeoneWaits) {
   // Loops by a branch, one that is entered in its middle, and by a call through a pointer and
   // the return from it.
