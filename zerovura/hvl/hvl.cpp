@@ -13,51 +13,42 @@ constexpr music::Duration kFrame = std::chrono::milliseconds(20);
 constexpr int64_t kMostFrames = 180000;  // of a song: an hour
 constexpr int64_t kAllFrames = 360000;   // of all songs of a file
 
-class Renderer : public music::Renderer {
+// The sound of a song, one such frame after the other.
+class Frames {
  public:
-  Renderer(const Tune& tune, int64_t song, int64_t rate)
+  Frames(const Tune& tune, int64_t song, int64_t rate)
       : player_(tune, song, rate),
         calls_(tune.multiplier),
         gain_(tune.mixgain),
-        left_(rate / 50 / calls_ * calls_),
-        right_(left_.size()),
-        at_(left_.size()) {}
+        left_(rate / 50 / calls_),
+        right_(left_.size()) {}
 
-  int64_t Render(std::span<float> samples) override {
-    const size_t wanted = samples.size() / 2;
-    size_t made = 0;
-    for (; made < wanted; made++, at_++) {
-      if (at_ == left_.size()) {
-        if (player_.stopped() && player_.songend) break;
-        nextframe();
+  // In stereo; nothing when the song has ended.
+  std::span<const float> next() {
+    frame_.clear();
+    if (player_.stopped() && player_.songend) return frame_;
+    for (int call = 0; call < calls_; call++) {
+      std::ranges::fill(left_, 0);
+      std::ranges::fill(right_, 0);
+      player_.Call();
+      player_.Mix(left_, right_);
+      for (size_t i = 0; i < left_.size(); i++) {
+        frame_.push_back(level(left_[i]));
+        frame_.push_back(level(right_[i]));
       }
-      samples[made * 2] = level(left_[at_]);
-      samples[made * 2 + 1] = level(right_[at_]);
     }
-    return int64_t(made);
+    return frame_;
   }
 
  private:
-  void nextframe() {
-    std::ranges::fill(left_, 0);
-    std::ranges::fill(right_, 0);
-    const size_t size = left_.size() / calls_;
-    for (int call = 0; call < calls_; call++) {
-      player_.Call();
-      player_.Mix(std::span(left_).subspan(call * size, size),
-                  std::span(right_).subspan(call * size, size));
-    }
-    at_ = 0;
-  }
   float level(int32_t sum) const {
     return float(std::clamp(sum * gain_ >> 8, -32768, 32767)) / 32768;
   }
 
   Player player_;
-  const int calls_;
-  const int gain_;
-  std::vector<int32_t> left_, right_;  // of the current frame
-  size_t at_;
+  const int calls_, gain_;
+  std::vector<int32_t> left_, right_;  // of a call
+  std::vector<float> frame_;
 };
 
 music::Opened open(const music::Data& data) {
@@ -113,10 +104,11 @@ music::Result<std::unique_ptr<music::Stream>> Tune::Render(
   const bool exact = frames >= 0 && options.Length <= music::Duration();
   const int64_t length =
       exact ? frames * (rate / 50 / multiplier * multiplier) : raised.Frames(music::Duration(-1));
-  return music::NewStream(rate, length, info_.Format,
-                          [this, self = shared_from_this(), song, rate] {
-                            return std::make_unique<Renderer>(*this, song, rate);
-                          });
+  return music::NewStream(
+      rate, length, info_.Format, [this, self = shared_from_this(), song, rate] {
+        auto frames = std::make_shared<Frames>(*this, song, rate);
+        return std::make_unique<music::Blocks>([frames] { return frames->next(); });
+      });
 }
 
 void init() {

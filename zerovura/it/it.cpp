@@ -8,33 +8,6 @@
 #include "zerovura/it/mixer.h"
 
 namespace zerovura::it {
-namespace {
-
-class Renderer : public music::Renderer {
- public:
-  Renderer(const Module& module, int64_t rate) : player_(module, rate), driver_(module, rate) {}
-
-  int64_t Render(std::span<float> samples) override {
-    for (size_t done = 0; done < samples.size();) {
-      if (tick_.empty()) {
-        player_.update();
-        tick_ = driver_.mixSamples(player_);
-      }
-      const size_t n = std::min(tick_.size(), samples.size() - done);
-      std::copy_n(tick_.begin(), n, samples.begin() + done);
-      tick_ = tick_.subspan(n);
-      done += n;
-    }
-    return std::ssize(samples) / 2;
-  }
-
- private:
-  Player player_;
-  HqDriver driver_;
-  std::span<const float> tick_;  // what is left of it
-};
-
-}  // namespace
 
 void Module::describe() {
   info_ = {.Format = "it", .Title = h.songName, .Comment = message, .Songs = {measure()}};
@@ -76,8 +49,14 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const int64_t rate = possible.SampleRate;
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, possible.Frames(length, length), "it",
-                          [self, rate] { return std::make_unique<Renderer>(*self, rate); });
+  return music::NewStream(rate, possible.Frames(length, length), "it", [self, rate] {
+    auto player = std::make_shared<Player>(*self, rate);
+    auto driver = std::make_shared<HqDriver>(*self, rate);
+    return std::make_unique<music::Blocks>([player, driver] {
+      player->update();
+      return driver->mixSamples(*player);
+    });
+  });
 }
 
 void init() {

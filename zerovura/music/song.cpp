@@ -78,6 +78,19 @@ class SongStream : public Stream {
 
 }  // namespace
 
+int64_t Blocks::Render(std::span<float> samples) {
+  size_t made = 0;
+  while (made < samples.size()) {
+    if (rest_.empty()) rest_ = next_();
+    if (rest_.empty()) break;
+    const size_t n = std::min(rest_.size(), samples.size() - made);
+    std::copy_n(rest_.begin(), n, samples.begin() + made);
+    rest_ = rest_.subspan(n);
+    made += n;
+  }
+  return int64_t(made / 2);
+}
+
 std::unique_ptr<Stream> NewStream(int64_t rate, int64_t frames, std::string codec,
                                   std::function<std::unique_ptr<Renderer>()> start) {
   return std::make_unique<SongStream>(

@@ -12,6 +12,18 @@ struct Renderer {
   virtual int64_t Render(std::span<float> samples) = 0;
 };
 
+// For players that make sound in blocks: `next` gives one after the other, and an empty one ends
+// the song. The player lives in `next`, and a block until the next call.
+class Blocks : public Renderer {
+ public:
+  explicit Blocks(std::function<std::span<const float>()> next) : next_(std::move(next)) {}
+  int64_t Render(std::span<float> samples) override;
+
+ private:
+  const std::function<std::span<const float>()> next_;
+  std::span<const float> rest_;  // of the last one
+};
+
 // What some players can do besides: going on without making sound. Gives how many frames.
 struct Skipper {
   virtual ~Skipper() = default;

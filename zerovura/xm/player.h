@@ -186,15 +186,4 @@ class Player {
   bool repeats_ = false;
 };
 
-class Renderer : public music::Renderer {
- public:
-  Renderer(const Module& module, int64_t rate) : player_(module, rate) {}
-  int64_t Render(std::span<float> samples) override;
-
- private:
-  Player player_;
-  std::vector<int32_t> tick_;  // its frames, and
-  size_t at_ = 0;              // how much of them was handed out
-};
-
 }  // namespace zerovura::xm

@@ -171,17 +171,4 @@ uint32_t Voice::render(int32_t* out, int64_t frames, uint32_t fraction, bool ram
   return back ? fraction ^ 0xFFFF0000 : fraction;
 }
 
-int64_t Renderer::Render(std::span<float> samples) {
-  for (float& sample : samples) {
-    if (at_ == tick_.size()) {
-      player_.tick();
-      tick_.assign(2 * player_.tickFrames(), 0);
-      player_.mix(tick_);
-      at_ = 0;
-    }
-    sample = float(tick_[at_++] >> 8) / 32768;
-  }
-  return std::ssize(samples) / 2;
-}
-
 }  // namespace zerovura::xm

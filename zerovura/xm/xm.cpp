@@ -254,8 +254,18 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const int64_t rate = possible.SampleRate;
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, possible.Frames(length, length), "xm",
-                          [self, rate] { return std::make_unique<Renderer>(*self, rate); });
+  return music::NewStream(rate, possible.Frames(length, length), "xm", [self, rate] {
+    auto player = std::make_shared<Player>(*self, rate);
+    return std::make_unique<music::Blocks>(
+        [player, sums = std::vector<int32_t>(), tick = std::vector<float>()]() mutable {
+          player->tick();
+          sums.assign(2 * player->tickFrames(), 0);
+          player->mix(sums);
+          tick.clear();
+          for (int32_t sum : sums) tick.push_back(float(sum >> 8) / 32768);
+          return std::span<const float>(tick);
+        });
+  });
 }
 
 void init() {
