@@ -643,21 +643,4 @@ void Player::patternLoop(int count) {
   for (int row = patloopstart_; row <= npRow_; row++) played_.erase(npOrd_ << 8 | row);
 }
 
-int64_t Renderer::Render(std::span<float> samples) {
-  constexpr uint64_t kFrame = uint64_t(1) << 32;
-  const size_t frames = samples.size() / 2;
-  for (size_t done = 0; done < frames;) {
-    while (left_ < kFrame) {
-      player_.tick();
-      // Without a tempo, a tick lasts one frame.
-      left_ += player_.tickLength() ? player_.tickLength() : kFrame;
-    }
-    const size_t n = std::min(frames - done, size_t(left_ / kFrame));
-    player_.render(samples.subspan(2 * done, 2 * n));
-    left_ -= n * kFrame;
-    done += n;
-  }
-  return int64_t(frames);
-}
-
 }  // namespace zerovura::s3m

@@ -88,14 +88,4 @@ class Player {
   bool repeats_ = false;
 };
 
-class Renderer : public music::Renderer {
- public:
-  Renderer(const Module& module, int64_t rate) : player_(module, rate) {}
-  int64_t Render(std::span<float> samples) override;
-
- private:
-  Player player_;
-  uint64_t left_ = 0;  // of the current tick, with its fraction
-};
-
 }  // namespace zerovura::s3m

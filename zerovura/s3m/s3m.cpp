@@ -190,8 +190,22 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const int64_t rate = options.Rate();
   const music::Duration length = info_.Songs[0].Length;
   auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(length, length), "s3m",
-                          [self, rate] { return std::make_unique<Renderer>(*self, rate); });
+  return music::NewStream(rate, options.Frames(length, length), "s3m", [self, rate] {
+    auto player = std::make_shared<Player>(*self, rate);
+    return std::make_unique<music::Blocks>(
+        [player, left = uint64_t(0), tick = std::vector<float>()]() mutable {
+          constexpr uint64_t kFrame = uint64_t(1) << 32;
+          while (left < kFrame) {
+            player->tick();
+            // Without a tempo, a tick lasts one frame.
+            left += player->tickLength() ? player->tickLength() : kFrame;
+          }
+          tick.resize(2 * (left / kFrame));
+          left %= kFrame;
+          player->render(tick);
+          return std::span<const float>(tick);
+        });
+  });
 }
 
 void init() {
