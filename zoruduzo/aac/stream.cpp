@@ -18,7 +18,6 @@ namespace zoruduzo::aac {
 namespace {
 
 using namespace format;
-using base::errorf;
 using base::ErrorValue;
 
 constexpr ErrorValue errTooBig{"the AAC file is too big to read (over 1 GiB)"};
@@ -121,9 +120,7 @@ ReadResult AACStream::Read(std::span<float> samples) {
 }
 
 Err AACStream::SeekFrame(int64_t frame) {
-  if (frame < 0 || frame > info_.Frames)
-    return errorf("seeking to frame {} in an AAC file of {} frames: choose a frame inside the file",
-                  frame, info_.Frames);
+  if (Err err = CheckSeek(frame, info_.Frames, "an AAC file")) return err;
   pos_ = frame;
   restart((frame + skip_) / flen_);
   return {};

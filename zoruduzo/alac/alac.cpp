@@ -66,10 +66,7 @@ class ALACStream : public Stream {
   }
 
   Err SeekFrame(int64_t frame) override {
-    if (frame < 0 || frame > info_.Frames)
-      return base::errorf(
-          "seeking to frame {} in an ALAC file of {} frames: choose a frame inside the file", frame,
-          info_.Frames);
+    if (Err err = CheckSeek(frame, info_.Frames, "an ALAC file")) return err;
     at_ = frame;
     return {};
   }

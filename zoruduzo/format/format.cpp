@@ -70,6 +70,12 @@ ReadResult ReadSome(Stream& stream, std::span<float> samples) {
   return {0, ErrStuck};
 }
 
+Err CheckSeek(int64_t frame, int64_t frames, std::string_view name) {
+  if (frame >= 0 && frame <= frames) return {};
+  return base::errorf("seeking to frame {} in {} of {} frames: choose a frame inside the file",
+                      frame, name, frames);
+}
+
 Samples ReadAll(Stream& stream, int64_t max) {
   Samples all{.info = stream.info()};
   const int64_t channels = all.info.Channels;

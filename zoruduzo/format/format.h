@@ -61,6 +61,10 @@ struct Stream {
 // frame. One that gives nothing for long has failed with ErrStuck.
 ReadResult ReadSome(Stream& stream, std::span<float> samples);
 
+// For SeekFrame in a stream of so many frames: an error when this is none of them, nor its end.
+// `name` says what the stream is: "a WMA file".
+Err CheckSeek(int64_t frame, int64_t frames, std::string_view name);
+
 // What some streams can do besides; ask with dynamic_cast.
 struct Parted {  // knows beforehand where its format changes
   virtual ~Parted() = default;

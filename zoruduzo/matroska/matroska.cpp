@@ -187,9 +187,7 @@ class PCMStream : public Stream {
   }
 
   Err SeekFrame(int64_t frame) override {
-    if (frame < 0 || frame > info_.Frames)
-      return errorf("seeking to frame {} in a track of {} frames: choose a frame inside the file",
-                    frame, info_.Frames);
+    if (Err err = CheckSeek(frame, info_.Frames, "a track")) return err;
     at_ = frame;
     return {};
   }

@@ -21,7 +21,6 @@ namespace zoruduzo::mp3 {
 namespace {
 
 using namespace format;
-using base::errorf;
 
 constexpr base::ErrorValue errTooBig{"the MP3 file is too big to read (over 1 GiB)"};
 constexpr int64_t kMostBytes = 1 << 30;
@@ -173,9 +172,7 @@ int64_t MP3Stream::mainData(const FrameRec& frame) const {
 }
 
 Err MP3Stream::SeekFrame(int64_t frame) {
-  if (frame < 0 || frame > total_)
-    return errorf("seeking to frame {} in an MP3 of {} frames: choose a frame inside the file",
-                  frame, total_);
+  if (Err err = CheckSeek(frame, total_, "an MP3")) return err;
   pos_ = frame;
   const auto behind = std::ranges::upper_bound(frames_, toFrames(frame).at, {}, &FrameRec::first);
   const size_t target = std::max<ptrdiff_t>(behind - frames_.begin(), 1) - 1;

@@ -209,10 +209,7 @@ ReadResult VorbisStream::Read(std::span<float> samples) {
 }
 
 Err VorbisStream::SeekFrame(int64_t frame) {
-  if (frame < 0 || frame > info_.Frames)
-    return errorf(
-        "seeking to frame {} in a Vorbis stream of {} frames: choose a frame inside the file",
-        frame, info_.Frames);
+  if (Err err = CheckSeek(frame, info_.Frames, "a Vorbis stream")) return err;
   const auto link = std::ranges::upper_bound(links_, frame, {}, &Link::offset) - 1;
   enter(link - links_.begin(), frame - link->offset);
   return {};

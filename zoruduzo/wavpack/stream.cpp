@@ -198,10 +198,7 @@ ReadResult WavPackStream::Read(std::span<float> samples) {
 }
 
 Err WavPackStream::SeekFrame(int64_t frame) {
-  if (frame < 0 || frame > info_.Frames)
-    return errorf(
-        "seeking to frame {} in a WavPack file of {} frames: choose a frame inside the file", frame,
-        info_.Frames);
+  if (Err err = CheckSeek(frame, info_.Frames, "a WavPack file")) return err;
   pos_ = frame;
   return {};
 }

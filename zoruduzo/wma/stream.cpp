@@ -14,7 +14,6 @@ namespace zoruduzo::wma {
 namespace {
 
 using namespace format;
-using base::errorf;
 
 constexpr int64_t kMostBytes = 1 << 30;
 constexpr int kMostDamaged = 5;  // units in a row
@@ -135,9 +134,7 @@ ReadResult WmaStream::Read(std::span<float> samples) {
 }
 
 Err WmaStream::SeekFrame(int64_t frame) {
-  if (frame < 0 || frame > total_)
-    return errorf("seeking to frame {} in a WMA file of {} frames: choose a frame inside the file",
-                  frame, total_);
+  if (Err err = CheckSeek(frame, total_, "a WMA file")) return err;
   // The first one needs no run-in: it is the beginning.
   const auto snap =
       std::upper_bound(snaps_.begin() + 1, snaps_.end(), frame - dec_->runIn(),
