@@ -229,10 +229,11 @@ bool Buffer::settle(const Window& window, uint8_t* at, size_t room) {
   return true;
 }
 
-bool Buffer::show(uint8_t* at) {
+bool Buffer::show(uint8_t* at, size_t from) {
+  constexpr int how = MREMAP_MAYMOVE | MREMAP_FIXED;
   size_t all = pages(size_);
   return (shared_ || share(all)) &&
-         mremap(data_, 0, all, MREMAP_MAYMOVE | MREMAP_FIXED, at) != MAP_FAILED;
+         mremap(data_ + from, 0, all - from, how, at + from) != MAP_FAILED;
 }
 
 bool Buffer::open(uint8_t* at, size_t n) {

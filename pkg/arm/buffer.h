@@ -41,9 +41,9 @@ class Buffer {
   // Moves the bytes to a place in a window, where they may grow to `room`. Whole pages only,
   // from then on too. These two change nothing when they fail.
   bool settle(const Window& window, uint8_t* at, size_t room);
-  // Shows the bytes at a place too, as long as shown() and size() stay the same. Pages that are
-  // only read take memory from now on, and a copy reads them all.
-  bool show(uint8_t* at);
+  // Shows the bytes at a place too, those from an offset on, as long as shown() and size() stay
+  // the same. Pages that are only read take memory from now on, and a copy reads them all.
+  bool show(uint8_t* at, size_t from);
   uint64_t shown() const { return shared_; }  // a number that no other pages have, or 0
   // Makes a stretch of a window accessible, with zeros, or inaccessible again.
   static bool open(uint8_t* at, size_t n);

@@ -198,15 +198,17 @@ bool Native::map(const Mem& mem) {
     Buffer& data = s->Data;
     Shown& shown = shown_[i];
     uint8_t* at = memory_ + s->Base;
-    bool same = shown.number == data.shown() && shown.size == data.size();
-    if (s->ReadOnly || same || data.data() == at) continue;
-    if (!Buffer::hide(at, shown.size)) return false;
-    shown = {};
+    bool same = shown.number == data.shown();
+    if (s->ReadOnly || (same && shown.size == data.size()) || data.data() == at) continue;
+    // What stays is left alone: else each of its pages would fault again.
+    const size_t kept = same ? std::min(shown.size, data.size()) : 0;
+    if (!Buffer::hide(at + kept, shown.size - kept)) return false;
+    shown.size = kept;
     size_t room = most(mem, *s);
     bool whole = data.size() && s->Base % Page == 0 && data.size() % Page == 0;
     if (!whole || data.size() > room) continue;
     if (s.use_count() == 1 && data.settle(window_, at, room)) continue;
-    if (!data.show(at)) return false;
+    if (kept < data.size() && !data.show(at, kept)) return false;
     shown = {data.shown(), data.size()};
   }
   return true;
