@@ -153,14 +153,10 @@ Err Encoder::writeFrames(Stream& source) {
   std::vector<float> buf(kBlock * channels);
   pcm_.resize(channels);
   subs_.resize(std::max<int64_t>(channels, 4));
-  for (Err end; !end;) {
-    int64_t n = 0;
-    while (n < kBlock && !end) {
-      auto [got, err] = ReadSome(source, std::span(buf).subspan(n * channels));
-      n += got;
-      end = err;
-    }
-    if (end && !is(end, EndOfFile)) return end;
+  for (bool end = false; !end;) {
+    const auto [n, err] = ReadBlock(source, buf);
+    if (err && !is(err, EndOfFile)) return err;
+    end = bool(err);
     if (n == 0) break;
     for (int64_t c = 0; c < channels; c++) {
       pcm_[c].resize(n);

@@ -70,6 +70,17 @@ ReadResult ReadSome(Stream& stream, std::span<float> samples) {
   return {0, ErrStuck};
 }
 
+ReadResult ReadBlock(Stream& stream, std::span<float> samples) {
+  const int64_t channels = stream.info().Channels, wanted = std::ssize(samples) / channels;
+  ReadResult all;
+  while (all.frames < wanted && !all.err) {
+    auto [n, err] = ReadSome(stream, samples.subspan(all.frames * channels));
+    all.frames += n;
+    all.err = err;
+  }
+  return all;
+}
+
 Err CheckSeek(int64_t frame, int64_t frames, std::string_view name) {
   if (frame >= 0 && frame <= frames) return {};
   return base::errorf("seeking to frame {} in {} of {} frames: choose a frame inside the file",

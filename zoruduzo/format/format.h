@@ -60,6 +60,8 @@ struct Stream {
 // Reads until there are frames or an error: a decoder may need several steps to its next
 // frame. One that gives nothing for long has failed with ErrStuck.
 ReadResult ReadSome(Stream& stream, std::span<float> samples);
+// Until `samples` are full. There are fewer frames only with an error.
+ReadResult ReadBlock(Stream& stream, std::span<float> samples);
 
 // For SeekFrame in a stream of so many frames: an error when this is none of them, nor its end.
 // `name` says what the stream is: "a WMA file".

@@ -65,14 +65,10 @@ Err Encoder::run(format::ByteSink& w, format::Stream& source) {
   int64_t samples = 0;
   bool end = false;
   for (int64_t frames = 0;; frames++) {
-    int64_t got = 0;
-    while (!end && got < kFrame) {
-      auto [n, err] = format::ReadSome(source, std::span(buf).subspan(got * s_.ch));
-      got += n;
-      end = is(err, format::EndOfFile);
-      if (is(err, format::ErrStuck)) return base::wrap("mp3", err);
-      if (err && !end) return err;
-    }
+    const auto [got, err] = end ? format::ReadResult() : format::ReadBlock(source, buf);
+    if (is(err, format::ErrStuck)) return base::wrap("mp3", err);
+    if (err && !is(err, format::EndOfFile)) return err;
+    end |= bool(err);
     samples += got;
     if (end && frames * kFrame >= samples + kDelay) return writer_.write(w, samples);
     for (int c = 0; c < s_.ch; c++)

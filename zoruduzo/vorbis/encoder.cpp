@@ -169,15 +169,11 @@ Err Encoder::run(Stream& s) {
   std::vector<float> chunk(kLines * ch_);
   double budget = 0, spent = 0;
   int64_t sum = 0;
-  Err end;
+  bool end = false;
   for (int64_t k = 0;; k++) {
-    int64_t frames = 0;
-    while (frames < kLines && !end) {
-      const auto read = ReadSome(s, std::span(chunk).subspan(frames * ch_));
-      frames += read.frames;
-      end = read.err;
-    }
-    if (end && !is(end, EndOfFile)) return end;
+    const auto [frames, err] = end ? ReadResult() : ReadBlock(s, chunk);
+    if (err && !is(err, EndOfFile)) return err;
+    end |= bool(err);
     sum += frames;
     const bool last = frames == 0;
 

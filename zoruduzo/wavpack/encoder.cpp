@@ -73,16 +73,12 @@ Err Encoder::run(Stream& source) {
   const int64_t perBlock =
       std::max<int64_t>(std::min(info_.SampleRate / 2, kMostFrames) / ((channels + 1) / 2), 1);
   std::vector<float> buf(perBlock * channels);
-  for (Err end; !end;) {
-    int64_t got = 0;
-    while (got < perBlock && !end) {
-      auto [frames, err] = ReadSome(source, std::span(buf).subspan(got * channels));
-      got += frames;
-      end = err;
-    }
+  for (bool end = false; !end;) {
+    const auto [got, err] = ReadBlock(source, buf);
     if (got)
-      if (Err err = writeGroup(std::span(buf).first(got * channels))) return err;
-    if (end && !is(end, EndOfFile)) return end;
+      if (Err failed = writeGroup(std::span(buf).first(got * channels))) return failed;
+    if (err && !is(err, EndOfFile)) return err;
+    end = bool(err);
   }
   return {};
 }
