@@ -8,6 +8,7 @@ namespace zerovura::s3m {
 
 constexpr int kChannels = 48;  // the first 16 play samples
 constexpr uint32_t kNoLoop = 0xFFFF;
+constexpr uint32_t kNowhere = 0xFFFFFFFF;  // a position that no sample has
 
 struct Channel {
   uint8_t channelnum = 0;
@@ -36,7 +37,7 @@ struct Channel {
   // What the Ultrasound was told last.
   int8_t aguschannel = -1;  // its voice
   uint8_t mOldvol = 255;
-  uint32_t mOldpos = 0xFFFFFFFF;
+  uint32_t mOldpos = kNowhere;
 };
 
 }  // namespace zerovura::s3m

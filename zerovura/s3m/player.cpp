@@ -13,7 +13,6 @@ namespace zerovura::s3m {
 namespace {
 
 constexpr int kNoNote = 255, kCut = 254;
-constexpr uint32_t kRestart = 0x12345678;  // a position that is no old one
 
 // The notes of the lowest octave, and what the numbers behind them read.
 constexpr int notespd[16] = {27392, 25856, 24384, 23040, 21696, 20480, 19328, 18240,
@@ -283,7 +282,7 @@ void Player::doamiga(Channel& c) {
     if (!slides) {
       c.mPos = c.astartoffset;
       c.mPoslow = 0;
-      c.mOldpos = kRestart;
+      c.mOldpos = kNowhere;
     }
     c.lastnote = c.note;
     const int16_t period = periodOf(c.note, c.ac2spd);
@@ -574,7 +573,7 @@ void Player::retrig(Channel& c) {
     return;
   }
   c.mPos = 0;
-  c.mOldpos = 0xFFFFFFFF;
+  c.mOldpos = kNowhere;
   setvol(c, changed(c.avol, info >> 4));
   c.atrigcnt = 1;
 }
@@ -596,7 +595,7 @@ void Player::scommand1(Channel& c) {
       break;
     case 0x8:
       c.apanpos = uint8_t(0xF0 | x);
-      c.mOldpos = 0xFFFFFFFF;
+      c.mOldpos = kNowhere;
       break;
     case 0xA:
       if (x <= 7) c.amixtype = int8_t(x);

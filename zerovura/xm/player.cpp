@@ -28,7 +28,7 @@ enum Effect {
   kOffset,
   kVolumeSlide,
   kJump,
-  kVolume_,
+  kSetVolume,
   kBreak,
   kExtended,
   kSpeed,
@@ -242,7 +242,7 @@ void Player::checkEffects(Channel& c) {
       s_.pBreakPos = 0;
       s_.posJumpFlag = true;
       break;
-    case kVolume_:
+    case kSetVolume:
       c.setVol(p);
       c.status |= kQuick;
       break;

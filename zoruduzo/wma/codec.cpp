@@ -40,6 +40,7 @@ void SavedBits::append(Unit u, size_t start, size_t n) {
   for (; n > 0 && count % 8 != 0; n--, count++, start++)
     bytes[count / 8] |= (u[start / 8] >> (7 - start % 8) & 1) << (7 - count % 8);
 
+  // Now whole bytes follow, and most of them go eight at a time.
   const unsigned shift = start % 8;
   size_t done = 0;
   for (; done + 64 <= n && start / 8 + 9 <= u.size(); done += 64, start += 64) {
