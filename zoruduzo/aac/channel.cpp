@@ -14,6 +14,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/once.h"
 #include "zoruduzo/aac/sbr/sbr.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/internal/codes/codes.h"
@@ -105,10 +106,6 @@ struct Books {
     for (int i = kFirstPairBook; i <= kEscapeBook; i++) pairs.emplace_back(i);
   }
 };
-const Books& books() {
-  static const Books all;
-  return all;
-}
 
 // ---- Bands ----
 
@@ -133,7 +130,7 @@ Err readSections(HighBitReader& r, Channel& c) {
 }
 
 Err readScalefactors(HighBitReader& r, Channel& c) {
-  const HighBitCodes& codes = books().sf;
+  const HighBitCodes& codes = base::once<Books>().sf;
   int scalefactor = c.gain, position = 0, noise = c.gain - 90 - 256;
   bool first = true;  // band of noise
   for (int g = 0; g < c.info.numGroups; g++) {
@@ -216,7 +213,7 @@ Err readEscapes(HighBitReader& r, const Book<2>& book, int16_t* out, int n) {
 }
 
 Err readSpectral(HighBitReader& reader, Channel& c) {
-  const Books& all = books();
+  const Books& all = base::once<Books>();
   HighBitReader r = reader;
   c.quant.fill(0);
   int16_t* group = c.quant.data();

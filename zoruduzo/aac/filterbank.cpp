@@ -13,6 +13,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/once.h"
 #include "zoruduzo/internal/fft/fft.h"
 
 namespace zoruduzo::aac {
@@ -57,10 +58,6 @@ struct Tables {
     }
   }
 };
-const Tables& tables() {
-  static const Tables all;
-  return all;
-}
 
 void makeFinite(std::span<float, kLong> samples) {
   // Those that are not finite have all bits of the exponent set.
@@ -86,7 +83,7 @@ void fade(const float* c, const float* rising, const float* falling, float* out,
 }  // namespace
 
 void filterbank(const Channel& c, ChState& state, std::span<float, 1024> out) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   const int shape = c.info.windowShape, prev = state.prevShape;
   alignas(32) float lines[kLong], z[2 * kLong];
   std::ranges::copy(state.overlap, z);

@@ -12,6 +12,7 @@
 #include <numbers>
 #include <vector>
 
+#include "base/once.h"
 #include "zoruduzo/aac/tables.h"
 
 namespace zoruduzo::aac {
@@ -34,10 +35,6 @@ struct Powers {
     for (int sf = 0; sf < 256; sf++) scale[sf] = float(std::exp2((sf - 100) / 4.0));
   }
 };
-const Powers& powers() {
-  static const Powers all;
-  return all;
-}
 
 void addPulses(Channel& c) {
   int k = c.info.swb[c.pulse.start];
@@ -78,7 +75,7 @@ void dequant(Channel& c, uint32_t& rnd) {
   c.dq = true;
   if (c.pulse.n) addPulses(c);
   c.spec.fill(0);
-  const Powers& p = powers();
+  const Powers& p = base::once<Powers>();
   const float* pow43 = &p.pow43[kLargest];
   eachBand(c.info, [&](int g, int sfb, int start, int width) {
     const uint8_t book = c.sfbCb[g][sfb];

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/once.h"
 #include "base/vectors.h"
 #include "zoruduzo/internal/fft/fft.h"
 #include "zoruduzo/mp3/imdct.h"
@@ -32,10 +33,6 @@ struct Tables {
     for (int i = 0; i < 36; i++) mdctSin[i] = float(std::sin((i + 0.5) * pi / 36));
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 // Takes 32 samples into `x`, and gives one of each subband.
 void push(float* x, const float* in, float* out, const Tables& t) {
@@ -59,7 +56,7 @@ void push(float* x, const float* in, float* out, const Tables& t) {
 }  // namespace
 
 void GranuleFilter::granule(std::span<const float, 576> in, std::span<float, 576> xr) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   float now[32][18];
   for (int slot = 0; slot < 18; slot++) {
     float bands[32];

@@ -11,6 +11,7 @@
 #include <bit>
 #include <cstring>
 
+#include "base/once.h"
 #include "base/vectors.h"
 #include "zoruduzo/mp3/tables.h"
 
@@ -56,10 +57,6 @@ struct Tables {
     }
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 int largest(std::span<const int32_t> ix) {
   Ints four = {};
@@ -155,7 +152,7 @@ void regions(const Bands& bands, bool full, Coding& cd) {
 }  // namespace
 
 BandNumbers::BandNumbers(std::span<const int32_t> ix, int from) : most(largest(ix)) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   int i = int(ix.size());
   Lengths low;
   for (; i > 0 && !(ix[i - 1] | ix[i - 2]); i -= 2) low += t.pairs[0];
@@ -178,7 +175,7 @@ BandNumbers::BandNumbers(std::span<const int32_t> ix, int from) : most(largest(i
 }
 
 Coding plan(Bands bands, const Bounds& bounds, bool full) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   int high = 0, end = 0;
   for (const BandNumbers* band : bands) {
     high = std::max(high, band->high);

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "base/once.h"
 #include "zoruduzo/mp3/tables.h"
 
 namespace zoruduzo::mp3 {
@@ -63,10 +64,6 @@ struct Tables {
     }
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 INLINE void fft3(Complex& a, Complex& b, Complex& c) {
   const Complex sum = b + c, middle = {a.re - sum.re * 0.5f, a.im - sum.im * 0.5f};
@@ -151,7 +148,7 @@ void l3ImdctShort(const Floats* lines, Floats* overlap, Floats* out, const Table
 }  // namespace
 
 void Imdct::l3ImdctGr(const Channel& left, const Channel& right, Subbands& out) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   for (int pair = 0; pair < 16; pair++) {
     const float *l = left.lines + 36 * pair, *r = right.lines + 36 * pair;
     const Window windows[2] = {pair ? left.others : left.first, pair ? right.others : right.first};

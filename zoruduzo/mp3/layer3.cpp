@@ -16,6 +16,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "base/once.h"
 #include "zoruduzo/internal/codes/codes.h"
 #include "zoruduzo/mp3/tables.h"
 
@@ -107,10 +108,6 @@ struct Tables {
     return {lengths, codes};
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 // ---- Side information ----
 
@@ -119,7 +116,7 @@ int l3ReadSideInfo(HighBitReader& bs, GrInfo* grs, const uint8_t* h) {
   const bool mpeg1 = hdrMpeg1(h);
   const int channels = hdrChannels(h), granules = mpeg1 ? 2 : 1;
   const int row = std::max((h[2] >> 2 & 3) + 3 * ((h[1] >> 3 & 1) + (h[1] >> 4 & 1)) - 1, 0);
-  const auto& widths = tables().widths;
+  const auto& widths = base::once<Tables>().widths;
 
   const int mainDataBegin = int(bs.bits(mpeg1 ? 9 : 8));
   bs.skip(mpeg1 ? (channels == 1 ? 5 : 3) : channels);
@@ -217,7 +214,7 @@ void l3DecodeScalefactors(const uint8_t* h, uint8_t* istPos, HighBitReader& bs, 
 
   const int gain = gr.globalGain - 214 - (middleSide(h) ? 2 : 0) - kLeastGain;
   for (int i = 0; i < gr.nLongSfb + gr.nShortSfb; i++)
-    scf[i] = tables().gain[gain - (values[i] << (1 + gr.scalefacScale))];
+    scf[i] = base::once<Tables>().gain[gain - (values[i] << (1 + gr.scalefacScale))];
 }
 
 // ---- Lines ----
@@ -225,13 +222,13 @@ void l3DecodeScalefactors(const uint8_t* h, uint8_t* istPos, HighBitReader& bs, 
 // One value that may have more bits behind its code.
 float longValue(HighBitReader& r, int v, int link) {
   if (v == 15) v += int(r.bits(link));
-  const float power = tables().power[v];
+  const float power = base::once<Tables>().power[v];
   return v && r.bit() ? -power : power;
 }
 
 // Fills 576 lines. `limit` is where the granule's bits end.
 void l3Huffman(float* dst, HighBitReader& bs, const GrInfo& gr, const float* scf, size_t limit) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   HighBitReader r = bs;
   std::fill_n(dst, 576, 0.f);
 

@@ -19,6 +19,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "base/once.h"
 #include "zoruduzo/mp3/tables.h"
 
 namespace zoruduzo::mp3 {
@@ -49,10 +50,6 @@ struct Tables {
     for (int i = 0; i <= kMostNumber; i++) power43[i] = std::pow(i, 4.0 / 3);
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 bool audible(const Thresholds& d) {
   return std::ranges::any_of(d, [](double v) { return v > 1; });
@@ -97,7 +94,7 @@ int Spectrum::stepExp(int gg, const Scalefactors& sf, int band) const {
 
 // Rounds a band. `ix` has room for two more.
 void Spectrum::quantize(int band, int step, int32_t* ix) const {
-  const double factor = tables().factor[step - kLeast];
+  const double factor = base::once<Tables>().factor[step - kLeast];
   for (int i = bounds_[band]; i < bounds_[band + 1]; i += 4, ix += 4) {
     Doubles x;
     std::memcpy(&x, &power_[i], sizeof x);
@@ -117,7 +114,7 @@ const Spectrum::Rounded& Spectrum::rounded(int band, int step) {
 
 void Spectrum::round(int band, int step, Rounded& result) const {
   const int from = bounds_[band], n = bounds_[band + 1] - from;
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   int32_t ix[576 + 2];
   quantize(band, step, ix);
   result = {BandNumbers(std::span(ix).first(n), from)};

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/once.h"
 #include "base/vectors.h"
 #include "zoruduzo/mp3/tables.h"
 
@@ -39,10 +40,6 @@ struct Tables {
       }
   }
 };
-const Tables& tables() {
-  static const Tables tables;
-  return tables;
-}
 
 // out[m * step] = sum of in[k] cos(m(2k + 1)π / 2N). Sums of values from both ends give the even
 // results, and differences, once weighted, the odd ones, each by half the transform.
@@ -120,7 +117,7 @@ void synth(const float* state, int slots, int16_t* out, const Tables& t) {
 }  // namespace
 
 void Synth::synthGranule(const Subbands& in, int slots, int channels, int16_t* out) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   for (int i = 0; i < 2 * slots; i += 4) {
     Floats bands[32], c[32];
     for (int k = 0; k < 32; k++) bands[k] = four(in.at[k][0] + i);

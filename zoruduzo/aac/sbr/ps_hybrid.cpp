@@ -11,6 +11,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/once.h"
 #include "zoruduzo/aac/sbr/tables.h"
 
 namespace zoruduzo::aac::sbr {
@@ -101,10 +102,6 @@ struct Splits {
   Split hyb34[5] = {complexSplit(12, psG34Q12), complexSplit(8, psG34Q8), complexSplit(4, psG34Q4),
                     complexSplit(4, psG34Q4), complexSplit(4, psG34Q4)};
 };
-const Splits& splits() {
-  static const Splits& splits = *new Splits;
-  return splits;
-}
 
 template <int N>
 void apply(const Split& s, const Row<8>* in, int band, float* outRe, float* outIm) {
@@ -161,7 +158,7 @@ const PSConfig& c34() {
 }
 
 void hybrid(const PSConfig& cfg, const HighRow& row, const Row<8>* in, HybridRow& out) {
-  const Splits& s = splits();
+  const Splits& s = base::once<Splits>();
   if (cfg.split == 3) {
     // The eight parts of the lowest band become six.
     constexpr int order[6][2] = {{6, -1}, {7, -1}, {0, -1}, {1, -1}, {2, 5}, {3, 4}};

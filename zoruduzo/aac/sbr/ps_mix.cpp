@@ -13,6 +13,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/once.h"
 #include "zoruduzo/aac/sbr/tables.h"
 
 namespace zoruduzo::aac::sbr {
@@ -58,14 +59,10 @@ struct Tables {
     for (int i = 0; i < 8; i++) turns[i] = Complex(std::polar(1.0, pi / 4 * i));
   }
 };
-const Tables& tables() {
-  static const Tables& tables = *new Tables;
-  return tables;
-}
 
 // A phase that follows the last three values, as a factor.
 Complex smoothed(int oldest, int old, int now) {
-  const Complex* turns = tables().turns;
+  const Complex* turns = base::once<Tables>().turns;
   const Complex sum = 0.25f * turns[oldest] + 0.5f * turns[old] + turns[now];
   return sum / std::abs(sum);
 }
@@ -211,7 +208,7 @@ Mixings PSState::coefficients(const PSData& p, const PSBands& iid, const PSBands
   const bool rb = p.enableICC && p.iccMode >= 3;
   const PSBands levels = mapParams(iid, p.enableIID ? psNrPar[p.iidMode] : 20, bands);
   const PSBands coherences = mapParams(icc, p.enableICC ? psNrPar[p.iccMode] : 20, bands);
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   Mixings out;
   for (int b = 0; b < bands; b++) {
     // Values from before a change to coarse steps can be too large.

@@ -12,6 +12,7 @@
 #include <complex>
 #include <numbers>
 
+#include "base/once.h"
 #include "base/vectors.h"
 #include "zoruduzo/aac/sbr/tables.h"
 #include "zoruduzo/internal/fft/fft.h"
@@ -37,15 +38,11 @@ struct Tables {
     }
   }
 };
-const Tables& tables() {
-  static const Tables& tables = *new Tables;
-  return tables;
-}
 
 }  // namespace
 
 void Analysis::run(std::span<const float, 1024> core, std::span<LowRow, 32> out) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   alignas(32) float x[kHistory + 1024];
   std::ranges::copy(x_, x);
   std::ranges::copy(core, x + kHistory);
@@ -73,7 +70,7 @@ void Analysis::run(std::span<const float, 1024> core, std::span<LowRow, 32> out)
 }
 
 void Synthesis::run(const QmfMatrix& in, std::span<float, 2048> out) {
-  const Tables& t = tables();
+  const Tables& t = base::once<Tables>();
   alignas(32) float all[kHistory + 32 * 128];
   std::ranges::copy(v_, all);
   for (int l = 0; l < 32; l++) {
