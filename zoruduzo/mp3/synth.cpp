@@ -9,6 +9,7 @@
 #include "zoruduzo/mp3/synth.h"
 
 #include <cmath>
+#include <cstring>
 #include <numbers>
 
 #include "base/once.h"
