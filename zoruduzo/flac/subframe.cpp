@@ -33,7 +33,8 @@ typedef double Doubles __attribute__((vector_size(32), aligned(8)));
 
 #define LOAD(Vector, p) (*reinterpret_cast<const Vector*>(p))
 
-// Each loop is compiled twice, for processors with and without wide registers.
+// Each loop is compiled twice, for processors with and without wide registers. The compiler offers
+// that too (target_clones), but what it makes crashes with the thread sanitizer.
 #define BOTH(name, result, parameters, arguments)                                 \
   [[gnu::target("avx2")]] result name##Wide parameters { return name arguments; } \
   result name##Plain parameters { return name arguments; }
