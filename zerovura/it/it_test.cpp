@@ -82,9 +82,8 @@ TEST(IT, MeasuresItsSongs) {
   for (auto& c : cases) {
     auto music = c.song.open();
     ASSERT_TRUE(music) << music.err().text();
-    const music::Song song = (*music)->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, std::max(c.length, -1e-9), 0.005) << c.what;
-    EXPECT_EQ(song.Loops, c.length > 0) << c.what;
+    music::CheckLength(c.what, (*music)->info().Songs[0], std::max(c.length, -1e-9), c.length > 0,
+                       0.005);
   }
 }
 

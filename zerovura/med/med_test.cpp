@@ -221,11 +221,8 @@ TEST(MED, MeasuresItsSongs) {
       {"eight channels", {.tempo = 12, .flags = 0x40}, 24 * 2.5 / 99},
       {"eight channels, slowly", {.tempo = 1, .flags = 0x40}, 24 * 2.5 / 179},
   };
-  for (auto& c : cases) {
-    const music::Song song = c.tune.module()->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.0101) << c.what;
-    EXPECT_EQ(song.Loops, c.loops) << c.what;
-  }
+  for (auto& c : cases)
+    music::CheckLength(c.what, c.tune.module()->info().Songs[0], c.length, c.loops, 0.0101);
 }
 
 TEST(MED, GivesTheSameSamplesHoweverItIsRead) {

@@ -148,10 +148,6 @@ TEST(MOD, MovesTheVolume) {
     EXPECT_EQ(after({.cells = cells}, want.size(), true), want) << what;
 }
 
-double seconds(const music::Opened& music) {
-  return double((*music)->info().Songs[0].Length.count()) / 1e9;
-}
-
 TEST(MOD, MeasuresItsSongs) {
   const struct {
     const char* what;
@@ -171,8 +167,7 @@ TEST(MOD, MeasuresItsSongs) {
   };
   for (auto& c : cases) {
     auto music = Song{.cells = c.cells, .order = c.order}.open();
-    EXPECT_NEAR(seconds(music), c.length, 0.006) << c.what;
-    EXPECT_EQ((*music)->info().Songs[0].Loops, c.loops) << c.what;
+    music::CheckLength(c.what, (*music)->info().Songs[0], c.length, c.loops, 0.006);
   }
 
   // The song comes back to a row that a pattern loop repeats: it repeats from its first time.

@@ -195,6 +195,13 @@ inline void CheckTone(const char* what, const Sound& sound, const Tone& tone, do
   EXPECT_EQ(sound.peak(1 - tone.side), 0) << what;
 }
 
+// What was found out of a song: its length in seconds, and whether it comes back.
+inline void CheckLength(const char* what, const Song& song, double seconds, bool loops,
+                        double apart) {
+  EXPECT_NEAR(double(song.Length.count()) / 1e9, seconds, apart) << what;
+  EXPECT_EQ(song.Loops, loops) << what;
+}
+
 // ---- What holds for every song ----
 
 // The same samples come out of any size of blocks, after any seek, and from two streams that

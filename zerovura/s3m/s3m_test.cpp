@@ -164,11 +164,8 @@ TEST(S3M, MeasuresItsSongs) {
       {"skipped ones only", {.order = {254}}, 7.68},
       {"no tempo", {.card = Card::SoundBlaster, .tempo = 32}, -1e-9, false},
   };
-  for (auto& c : cases) {
-    const music::Song song = (*c.song.open())->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 0.006) << c.what;
-    EXPECT_EQ(song.Loops, c.loops) << c.what;
-  }
+  for (auto& c : cases)
+    music::CheckLength(c.what, (*c.song.open())->info().Songs[0], c.length, c.loops, 0.006);
 }
 
 // Each row is repeated often, and has to be found again behind all those before it.

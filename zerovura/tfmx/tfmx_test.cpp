@@ -138,8 +138,6 @@ TEST(TFMX, RunsMacrosAndEffects) {
   for (auto& c : cases) EXPECT_EQ(after(c.tune, c.want.size(), c.volumes), c.want) << c.what;
 }
 
-double seconds(const music::Song& song) { return double(song.Length.count()) / 1e9; }
-
 TEST(TFMX, MeasuresItsSongs) {
   const Commands wait = {0xF3090000, kEnd};  // ten steps
   const struct {
@@ -168,12 +166,8 @@ TEST(TFMX, MeasuresItsSongs) {
        0.22},
       {"without a wait it never ends", {.patterns = {{0xF2000000}}}, -1e-9, false},
   };
-  for (auto& c : cases) {
-    auto music = c.tune.open();
-    const music::Song song = (*music)->info().Songs[0];
-    EXPECT_NEAR(seconds(song), c.length, 0.0101) << c.what;
-    EXPECT_EQ(song.Loops, c.loops) << c.what;
-  }
+  for (auto& c : cases)
+    music::CheckLength(c.what, (*c.tune.open())->info().Songs[0], c.length, c.loops, 0.0101);
 }
 
 // Tracks that never wait, beside one that brings a line at once, and a tempo of 13,000 ticks a

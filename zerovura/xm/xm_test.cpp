@@ -273,11 +273,8 @@ TEST(XM, MeasuresItsSongs) {
       {"tempo 0", {.speed = 0}, 7.68},
       {"a restart position", {.order = {0, 0}, .restart = 1}, 15.36},
   };
-  for (auto& c : cases) {
-    const music::Song song = (*c.song.open())->info().Songs[0];
-    EXPECT_NEAR(double(song.Length.count()) / 1e9, c.length, 1e-3) << c.what;
-    EXPECT_EQ(song.Loops, c.loops) << c.what;
-  }
+  for (auto& c : cases)
+    music::CheckLength(c.what, (*c.song.open())->info().Songs[0], c.length, c.loops, 1e-3);
 
   // Rates that are too low are raised, and the song stays as long.
   const auto stream = (*Song().open())->Render(0, {.SampleRate = 10});
