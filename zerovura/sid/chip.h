@@ -21,7 +21,8 @@ class Chip {
   void write(int reg, uint8_t v);
   uint8_t read(int reg);
 
-  double clock();  // one cycle, and what comes out in it; while none is owed
+  // One cycle, and what comes out in it, while none is owed: the plain way, for tests.
+  double clock();
 
   void owe(int64_t cycles) { owed_ += cycles; }
   // Tells what came out in each cycle that was owed since the last call: hear(number, value).
