@@ -299,10 +299,6 @@ void changenoteid(Proc& p, std::string_view text) {
 
 // ---- The device ----
 
-ChanRef procattach(std::string_view spec) { return Devattach('p', spec); }
-std::optional<Walkqid> procwalk(Chan& c, Names names) { return Devwalk(c, names, {}, procgen); }
-int64_t procstat(Chan& c, Buffer buf) { return Devstat(c, buf, {}, procgen); }
-
 ChanRef procopen(ChanRef c, int omode) {
   if (Isdir(*c)) return Devopen(std::move(c), omode, {}, procgen);
   ProcRef p = procof(*c);
@@ -407,9 +403,7 @@ int64_t procwrite(Chan& c, Bytes data, int64_t) {
 const Dev procdevtab = {
     .Dc = 'p',
     .Name = "proc",
-    .Attach = procattach,
-    .Walk = procwalk,
-    .Stat = procstat,
+    .Gen = procgen,
     .Open = procopen,
     .Read = procread,
     .Write = procwrite,
