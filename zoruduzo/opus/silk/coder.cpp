@@ -1,7 +1,8 @@
 // A frame must end within its bits, and nobody knows what it takes before its pulses are written.
 // So it is quantised and written up to seven times, louder or quieter: larger gains make fewer
-// pulses. Between a trial that fitted and one that did not, the next is set in proportion. Gains
-// come in steps, so different factors may mean the same trial, which is not repeated.
+// pulses, and near the limit bits fall about as gains rise. Between a trial that fitted and one
+// that did not, the next is set in proportion. Gains come in steps, so different factors may mean
+// the same trial, which is not repeated.
 //
 // When none fits, the frame keeps the gain of the one before and has no pulses. The quantiser then
 // goes on from what a decoder makes of that.
@@ -108,7 +109,10 @@ void Trials::setGains() {
 }
 
 void Trials::run(int maxBits, bool exact) {
-  const int margin = exact ? 5 : maxBits / 4;
+  // Bits that may stay unused. Their number is partly chance, so each trial is content with less.
+  auto margin = [&, own = maxBits - start_.ec.tell()](int trial) {
+    return exact ? 5 + trial * own / 40 : maxBits / 4;
+  };
   Limit lower, upper;
   std::optional<Result> fits;
   for (int trial = 0;; trial++) {
@@ -133,7 +137,8 @@ void Trials::run(int maxBits, bool exact) {
       if (!exact && trial == 0 && bits <= maxBits) return;
     }
 
-    if (trial == lastTrial) {
+    const bool enough = bits <= maxBits && bits >= maxBits - margin(trial);
+    if (trial == lastTrial || enough) {
       if (lower.found && (id == lower.id || bits > maxBits)) {
         ec_ = fits->ec;
         s_.nsq = fits->nsq;
@@ -153,8 +158,6 @@ void Trials::run(int maxBits, bool exact) {
       } else {
         upper = {true, id, bits, factor_};
       }
-    } else if (bits >= maxBits - margin) {
-      return;
     } else {
       if (!lower.found || id != lower.id) {
         fits.emplace(ec_, s_.nsq, s_.lastGainIndex, ctl_.ix);
@@ -171,13 +174,13 @@ void Trials::run(int maxBits, bool exact) {
       else if (factor_ < upper.factor - quarter)
         factor_ = upper.factor - quarter;
     } else if (bits > maxBits) {
-      // Near the limit bits fall about as gains rise, and a wide margin is met at once. A frame
-      // with too much gain is noisy, but one without pulses is silent, and the next one has nothing
-      // to go on from. So the last trial goes further than all others.
-      const int next = exact ? factor_ * 3 / 2 : factor_ * bits / std::max(maxBits - margin / 2, 1);
+      // A frame with too much gain is noisy, but one without pulses is silent, and the next one has
+      // nothing to go on from. So the last trial goes further than all others. Those before it aim
+      // below the limit, as bits become dearer unless one fits soon.
+      const int next = factor_ * bits / std::max(maxBits * 7 / 8, 1);
       factor_ = trial + 1 == lastTrial ? 2048 : std::min(next, 1024);
     } else {
-      factor_ = std::max(factor_ * 4 / 5, 64);
+      factor_ = std::max(factor_ * bits / maxBits, 64);
     }
     setGains();
   }
