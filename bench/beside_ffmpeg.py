@@ -19,7 +19,6 @@ class Codecs:
         self.wmapro = str(pathlib.Path(transcode).parent.parent / "bench/wmapro")
         self.there = bool(shutil.which("ffmpeg") and shutil.which("sox"))
         self.folder = tempfile.TemporaryDirectory()
-        self.sound = self.file("sound.wav")
 
     def file(self, name):
         return str(pathlib.Path(self.folder.name, name))
@@ -42,11 +41,16 @@ class Codecs:
         """Seconds of ours and of ffmpeg's to "read" or to "write" a file with this extension.
         `arguments` are ffmpeg's for writing it, `options` are transcode's."""
         ffmpeg = ["ffmpeg", "-nostdin", "-v", "error", "-y", "-threads", "1"]
-        if not os.path.exists(self.sound):
-            subprocess.run(f"sox -R -n -r {RATE} -c 2 -b 16 {self.sound} synth {SECONDS} sine 300-9000"
+        sound = self.file("speech.wav" if "voip" in arguments else "sound.wav")
+        if "voip" in arguments:
+            subprocess.run([*ffmpeg, "-f", "lavfi", "-i", "flite=text='The quick brown fox jumps over"
+                            f" the lazy dog.',aresample={RATE},aloop=-1:{RATE * SECONDS}",
+                            "-t", str(SECONDS), sound], check=True)
+        elif not os.path.exists(sound):
+            subprocess.run(f"sox -R -n -r {RATE} -c 2 -b 16 {sound} synth {SECONDS} sine 300-9000"
                            f" sine 200 synth {SECONDS} pinknoise mix gain -9", shell=True, check=True)
         theirs, ours = self.file("theirs" + extension), self.file("ours" + extension)
-        writing = self.time(*ffmpeg, "-i", self.sound, *arguments.split(), "-threads", "1", theirs)
+        writing = self.time(*ffmpeg, "-i", sound, *arguments.split(), "-threads", "1", theirs)
         if extension == ".he.aac":  # ffmpeg has only written the core
             core = self.file("core.aac")
             os.rename(theirs, core)
@@ -54,7 +58,7 @@ class Codecs:
         if extension == ".pro.wma":  # which ffmpeg does not write
             subprocess.run([self.wmapro, theirs], check=True)
         if action == "write":
-            return self.time(self.transcode, *options.split(), self.sound, ours), writing
+            return self.time(self.transcode, *options.split(), sound, ours), writing
         # Of the two decoders for Opus, ffmpeg takes the slower one unless it is told.
         decoder = ["-c:a", "libopus"] if extension == ".opus" else []
         return (self.time(self.transcode, *options.split(), theirs),
