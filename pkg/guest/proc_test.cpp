@@ -3,8 +3,10 @@
 
 #include <sys/resource.h>
 
+#include <cstring>
 #include <filesystem>
 
+#include "pkg/arm/buffer.h"
 #include "pkg/guest/guest_test.h"
 #include "tests/guest/compute.h"
 
@@ -46,6 +48,9 @@ TEST_F(GuestTest, MemoryThatIsOnlyReadTakesNone) {
     return used.ru_maxrss >> 10;
   };
   auto before = megabytes();
+  arm::Buffer own(200 << 20);
+  EXPECT_EQ(std::memchr(own.data(), 1, own.size()), nullptr);
+  if (megabytes() > before + 100) GTEST_SKIP() << "this host gives memory to whoever reads it";
   EXPECT_EQ(play("empties"), "");
   EXPECT_LT(megabytes(), before + 100);
 }
