@@ -10,6 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 using kern::bytes;
 using kern::failed;
+using kern::File;
 using kern::ok;
 
 // A host with two cameras. A failure set for it is its answer to everything.
@@ -94,9 +95,7 @@ TEST_F(Guest, SeesTheDevicesAsFiles) {
   EXPECT_EQ(kern::get("#N/cam0.depth"), std::string("P5\n2 1\n65535\n\0\1\0\2", 17));
   EXPECT_EQ(host->asked, 4) << "the sensors once";
 
-  int64_t fd = ok(kern::Sysopen("#N/notification", kern::OWRITE));
-  ok(kern::Syswrite(fd, bytes("Tea is ready\n")));
-  ok(kern::Sysclose(fd));
+  kern::put("#N/notification", "Tea is ready\n");
   EXPECT_EQ(host->question, "Morvane: Tea is ready");
   EXPECT_EQ(inuse(), "camera location notification sensor ");
   now += 3s;
@@ -104,7 +103,7 @@ TEST_F(Guest, SeesTheDevicesAsFiles) {
 }
 
 TEST_F(Guest, SetsThePhotos) {
-  int64_t ctl = ok(kern::Sysopen("#N/camctl", kern::ORDWR));
+  File ctl("#N/camctl", kern::ORDWR);
   for (auto [flash, flags] : {std::pair("auto", 4), {"on", 2}, {"off", 0}}) {
     ok(kern::Syswrite(ctl, bytes(fmt::format("size 320x200\nflash {}", flash))));
     EXPECT_EQ(kern::get("#N/cam1.jpg").substr(0, 2), "\xff\xd8");
@@ -114,7 +113,7 @@ TEST_F(Guest, SetsThePhotos) {
   EXPECT_TRUE(host->lit);
   now += 1h;
   EXPECT_EQ(inuse(), "torch ");
-  ok(kern::Sysclose(ctl));
+  ctl = File();
   kern::Setdevicefs(nullptr);
   EXPECT_FALSE(host->lit);
 }
@@ -134,10 +133,8 @@ TEST_F(Guest, LearnsWhatWentWrong) {
         Case{runtime::ErrHostFailed, "failed"}}) {
     host->failure = c.host;
     EXPECT_EQ(kern::refused("#N/cam0.jpg", kern::OREAD), fmt::format("camera {}", c.text));
-    int64_t fd = ok(kern::Sysopen("#N/location", kern::OREAD));
-    uint8_t buf[9];
-    EXPECT_EQ(failed(kern::Sysread(fd, buf)), fmt::format("location {}", c.text));
-    ok(kern::Sysclose(fd));
+    EXPECT_EQ(kern::readerror(File("#N/location", kern::OREAD)),
+              fmt::format("location {}", c.text));
   }
   EXPECT_EQ(inuse(), "camera location ") << "the indicator stays for a moment";
   now += 3s;
@@ -148,9 +145,8 @@ TEST_F(Guest, GetsOnlyWhatIsAllowedAndThere) {
   host->caps = runtime::CapabilityDepth | runtime::CapabilityLocation;
   install();
   EXPECT_EQ(kern::list("#N"), "cam0.depth cam0.jpg cam1.jpg camctl cameras location");
-  int64_t ctl = ok(kern::Sysopen("#N/camctl", kern::OWRITE));
-  EXPECT_EQ(failed(kern::Syswrite(ctl, bytes("torch on"))), "torch unavailable");
-  ok(kern::Sysclose(ctl));
+  EXPECT_EQ(failed(kern::Syswrite(File("#N/camctl", kern::OWRITE), bytes("torch on"))),
+            "torch unavailable");
   kern::Setdevicefs(New(host, {.Notifications = true, .Location = true}, "", "", nullptr));
   EXPECT_EQ(kern::list("#N"), "location");
   kern::Setdevicefs(New(nullptr, Available(nullptr), "", "", nullptr));

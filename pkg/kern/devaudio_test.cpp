@@ -12,11 +12,9 @@ class Silence : public KernTest {};
 TEST_F(Silence, IsWhatAMachineWithoutSoundHas) {
   for (int i = 0; i < 2; i++) EXPECT_EQ(refused("#A/audio", OWRITE), "no audio support");
   EXPECT_EQ(get("#A/audiodevs") + get("#A/audioctl"), "");
-  int64_t fd = ok(Sysopen("#A/volume", ORDWR));
-  uint8_t buf[8];
-  EXPECT_EQ(failed(Sysread(fd, buf)), "no audio support");
-  EXPECT_EQ(failed(Syswrite(fd, bytes("5"))), "no audio support");
-  ok(Sysclose(fd));
+  const File volume("#A/volume", ORDWR);
+  EXPECT_EQ(readerror(volume), "no audio support");
+  EXPECT_EQ(failed(Syswrite(volume, bytes("5"))), "no audio support");
 }
 
 class Sound : public KernTest {
@@ -45,10 +43,8 @@ class Sound : public KernTest {
   // What the host is told, and then the error, if any.
   static std::string write(std::string_view file, std::string_view text) {
     calls.clear();
-    int64_t fd = ok(Sysopen(file, OWRITE));
-    Sysint n = Syswrite(fd, bytes(text));
-    ok(Sysclose(fd));
-    return calls + n.Error.text();
+    const base::Err error = Syswrite(File(file, OWRITE), bytes(text)).Error;
+    return calls + error.text();
   }
 };
 
@@ -63,7 +59,7 @@ TEST_F(Sound, HasOneStreamInOneDirection) {
   };
   for (auto& c : cases) {
     SCOPED_TRACE(fmt::format("open mode {}", c.mode));
-    int64_t fd = ok(Sysopen("#A/audio", c.mode));
+    const File fd("#A/audio", c.mode);
     EXPECT_EQ(refused("#A/audio", OREAD), Einuse);
     EXPECT_EQ(refused("#A/audio", OWRITE), Einuse);
     uint8_t buf[8];
@@ -73,7 +69,6 @@ TEST_F(Sound, HasOneStreamInOneDirection) {
     n = Syswrite(fd, buf);
     EXPECT_EQ(n.Error.text(), c.written);
     EXPECT_EQ(n.Value, c.written.empty() ? 4 : -1);
-    ok(Sysclose(fd));
   }
   EXPECT_EQ(calls, "open close open close open close ");
 }

@@ -11,21 +11,6 @@ class Programs : public KernTest {
   ~Programs() override { cmdallowed = false; }
 };
 
-// A conversation with its files open.
-struct Talk {
-  Talk() : ctl(ok(Sysopen("#C/cmd/clone", ORDWR))), dir("#C/cmd/" + readsome(ctl) + "/") {}
-  ~Talk() {
-    if (ctl >= 0) ok(Sysclose(ctl));
-  }
-  int64_t open(std::string_view file, int mode) {
-    return ok(Sysopen(dir + std::string(file), mode));
-  }
-  Sysint control(std::string_view message) { return Syswrite(ctl, bytes(message)); }
-
-  int64_t ctl;
-  std::string dir;
-};
-
 static std::string all(int64_t fd) {
   std::string text;
   for (std::string more; !(more = readsome(fd)).empty();) text += more;
@@ -49,21 +34,21 @@ TEST_F(Programs, HaveStreamsAndAnEnd) {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
   };
   auto run = [] {
-    Talk t;
-    int64_t in = t.open("data", OWRITE), out = t.open("data", OREAD);
-    int64_t err = t.open("stderr", OREAD), wait = t.open("wait", OREAD);
-    ok(t.control("exec sh -c 'cat; echo e >&2; exit 3'"));
+    Conversation t("#C/cmd/");
+    File in = t.open("data", OWRITE);
+    const File out = t.open("data", OREAD), err = t.open("stderr", OREAD),
+               wait = t.open("wait", OREAD);
+    t.say("exec sh -c 'cat; echo e >&2; exit 3'");
     std::string much(200000, 'x');  // more than a pipe holds
     {
       Process writer([&] {
         EXPECT_EQ(ok(Syswrite(in, bytes(much))), std::ssize(much));
-        ok(Sysclose(in));
+        in = File();
       });
       EXPECT_EQ(all(out), much);
     }
     EXPECT_EQ(all(err), "e\n");
     EXPECT_EQ(ending(wait), "0 0 0 'exit: 3'");
-    for (int64_t fd : {out, err, wait}) ok(Sysclose(fd));
   };
   run();
   auto before = descriptors();
@@ -74,19 +59,18 @@ TEST_F(Programs, HaveStreamsAndAnEnd) {
 }
 
 TEST_F(Programs, StartInADirectoryAndDieOfABrokenPipe) {
-  Talk t;
-  EXPECT_EQ(get(t.dir + "status"), "cmd/" + readsome(t.ctl, 10, 0) + " 1 Closed . ''\n");
-  EXPECT_EQ(failed(t.control("dir")), "wrong #args in control message \"dir\"");
-  ok(t.control("nice 5"));
-  ok(t.control("dir /usr/bin"));
-  int64_t out = t.open("data", OREAD), wait = t.open("wait", OREAD);
+  Conversation t("#C/cmd/");
+  EXPECT_EQ(t.text("status"), "cmd/" + readsome(t.ctl, 10, 0) + " 1 Closed . ''\n");
+  EXPECT_EQ(t.refuses("dir"), "wrong #args in control message \"dir\"");
+  t.say("nice 5");
+  t.say("dir /usr/bin");
+  const File out = t.open("data", OREAD), wait = t.open("wait", OREAD);
   EXPECT_EQ(readsome(out), "");  // before the start
-  ok(t.control("exec sh -c 'pwd; kill -PIPE $$'"));
+  t.say("exec sh -c 'pwd; kill -PIPE $$'");
   EXPECT_EQ(all(out), "/usr/bin\n");
   EXPECT_EQ(ending(wait), "0 0 0 'exit: 141'");
-  EXPECT_EQ(failed(t.control("exec true")), Einuse);
-  EXPECT_EQ(failed(t.control("kill")), "not started");
-  for (int64_t fd : {out, wait}) ok(Sysclose(fd));
+  EXPECT_EQ(t.refuses("exec true"), Einuse);
+  EXPECT_EQ(t.refuses("kill"), "not started");
 }
 
 TEST_F(Programs, ThatCannotStartSayWhy) {
@@ -96,36 +80,32 @@ TEST_F(Programs, ThatCannotStartSayWhy) {
   };
   for (auto [message, error] : cases) {
     SCOPED_TRACE(message);
-    Talk t;
-    EXPECT_EQ(failed(t.control(message)), error);
-    EXPECT_EQ(failed(t.control("exec true")), Einuse);
-    int64_t in = t.open("data", OWRITE);
-    EXPECT_EQ(failed(Syswrite(in, bytes("x"))), Ehungup);
-    ok(Sysclose(in));
+    Conversation t("#C/cmd/");
+    EXPECT_EQ(t.refuses(message), error);
+    EXPECT_EQ(t.refuses("exec true"), Einuse);
+    EXPECT_EQ(failed(Syswrite(t.open("data", OWRITE), bytes("x"))), Ehungup);
   }
 }
 
 TEST_F(Programs, AreKilledByMessageAndByClosing) {
-  Talk t;
-  int64_t wait = t.open("wait", OREAD);
-  ok(t.control("exec sleep 1000"));
-  ok(t.control("kill"));
+  Conversation t("#C/cmd/");
+  File wait = t.open("wait", OREAD);
+  t.say("exec sleep 1000");
+  t.say("kill");
   EXPECT_EQ(ending(wait), "0 0 0 'exit: 137'");
-  ok(Sysclose(wait));
 
-  Talk u;
+  Conversation u("#C/cmd/");
   wait = u.open("wait", OREAD);
-  ok(u.control("killonclose"));
-  ok(u.control("exec sleep 1000"));
-  ok(Sysclose(std::exchange(u.ctl, -1)));
+  u.say("killonclose");
+  u.say("exec sleep 1000");
+  u.ctl = File();
   EXPECT_EQ(ending(wait), "0 0 0 'exit: 137'");
-  ok(Sysclose(wait));
 
   std::string dir;
   {
-    Talk v;
+    Conversation v("#C/cmd/");
     dir = v.dir;
-    ok(v.control("exec sleep 1000"));
+    v.say("exec sleep 1000");
   }
   // The last close has killed it, and then its conversation is free again.
   for (int ms = 0; ms < 2000 && !get(dir + "status").ends_with(" 0 Closed . ''\n"); ms++)
@@ -134,11 +114,8 @@ TEST_F(Programs, AreKilledByMessageAndByClosing) {
 }
 
 TEST_F(Programs, BelongToWhoHasThem) {
-  Talk t;
-  std::vector<std::string> files;
-  int64_t fd = ok(Sysopen(t.dir, OREAD));
-  EXPECT_EQ(names(entries(fd)), "data stderr ctl status wait");
-  ok(Sysclose(fd));
+  Conversation t("#C/cmd/");
+  EXPECT_EQ(list(t.dir), "data stderr ctl status wait");
   EXPECT_TRUE(list("#C/cmd").ends_with(" clone"));
 
   std::string owner = std::exchange(up->User, "glenda");

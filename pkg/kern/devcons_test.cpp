@@ -28,18 +28,13 @@ class Console : public KernTest {
 
 // The result of a write at an offset: an error's text, or how many bytes it took.
 std::string written(std::string_view file, std::string_view text, int64_t offset = 0) {
-  int64_t fd = ok(Sysopen(file, OWRITE));
-  Sysint n = Syspwrite(fd, bytes(text), offset);
-  ok(Sysclose(fd));
+  const Sysint n = Syspwrite(File(file, OWRITE), bytes(text), offset);
   return n.Error ? n.Error.text() : std::to_string(n.Value);
 }
 
 // A note ends the read of a process that waits for input.
 void interruptread(int64_t fd) {
-  Process reader([&] {
-    uint8_t buf[9];
-    EXPECT_EQ(failed(Sysread(fd, buf)), Eintr);
-  });
+  Process reader([&] { EXPECT_EQ(readerror(fd), Eintr); });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   Procinterrupt(*reader.proc);
 }
@@ -53,7 +48,7 @@ TEST_F(Console, LinesAreEditedBeforeTheyAreRead) {
       {"lost\x15kept\n", {"kept\n"}}, {"one\ntwo\n", {"one\n", "two\n"}},
       {"part\x04\x04", {"part", ""}},
   };
-  int64_t fd = ok(Sysopen("#c/cons", OREAD));
+  const File fd("#c/cons", OREAD);
   for (const auto& c : cases) {
     type(c.typed);
     for (const auto& line : c.lines) EXPECT_EQ(readsome(fd), line) << c.typed;
@@ -61,25 +56,23 @@ TEST_F(Console, LinesAreEditedBeforeTheyAreRead) {
   type("long line\n");
   EXPECT_EQ(readsome(fd, 4), "long");
   EXPECT_EQ(readsome(fd), " line\n");
-  ok(Sysclose(fd));
   EXPECT_NE(shown.find("lost^U\nkept\n"), shown.npos);
 }
 
 TEST_F(Console, RawProgramsGetEveryKey) {
-  int64_t cons = ok(Sysopen("#c/cons", OREAD));
+  const File cons("#c/cons", OREAD);
   type("half");
   interruptread(cons);
-  int64_t ctl = ok(Sysopen("#c/consctl", OWRITE));
+  File ctl("#c/consctl", OWRITE);
   ok(Syswrite(ctl, bytes("hold rawonly")));
   type("\x15\x04");
   EXPECT_EQ(readsome(cons), "half\x15\x04");
   EXPECT_EQ(shown, "half");
 
-  ok(Sysclose(ctl));  // the last one
+  ctl = File();  // the last one
   type("ab\bc\n");
   EXPECT_EQ(readsome(cons), "ac\n");
   EXPECT_EQ(shown, "halfab\bc\n");
-  ok(Sysclose(cons));
 }
 
 // Lets the process have a pipe as its standard input.
@@ -110,7 +103,7 @@ class Hostinput {
 TEST_F(Console, WithoutAScreenTheTerminalIsTheHosts) {
   Screenputs = nullptr;
   Hostinput input;
-  int64_t fd = ok(Sysopen("#c/cons", ORDWR));
+  const File fd("#c/cons", ORDWR);
   input.put("echo a\bb\n" + std::string(1030, 'l') + "\nls");
   EXPECT_EQ(readsome(fd), "echo b\n");
   EXPECT_EQ(readsome(fd), std::string(1024, 'l'));
@@ -124,17 +117,15 @@ TEST_F(Console, WithoutAScreenTheTerminalIsTheHosts) {
   std::string text(1000, 'o');
   EXPECT_EQ(ok(Syswrite(fd, bytes(text))), 1000);
   EXPECT_EQ(testing::internal::GetCapturedStdout(), text);
-  ok(Sysclose(fd));
 }
 
 TEST_F(Console, OneProgramAtATimeTakesTheOutput) {
   for (int i = 0; i < 2; i++) {
-    int64_t fd = ok(Sysopen("#c/kprint", OREAD));
+    const File fd("#c/kprint", OREAD);
     EXPECT_EQ(refused("#c/kprint", OREAD), Einuse);
     Print("to {}\n", i);
     written("#c/cons", "the reader\n");
     EXPECT_EQ(readsome(fd), fmt::format("to {}\nthe reader\n", i));
-    ok(Sysclose(fd));
   }
   EXPECT_EQ(shown, "");
   written("#c/cons", "to the screen\n");
@@ -152,12 +143,9 @@ TEST_F(Console, SmallFilesReadAsTextsAndNumbers) {
   EXPECT_EQ(get("#c/drivers").substr(0, 17), "#/ root\n#c cons\n#");
   EXPECT_EQ(get("#c/sysstat").size(), 121 * std::thread::hardware_concurrency());
 
-  int64_t fd = ok(Sysopen("#c/random", OREAD));
-  EXPECT_NE(readsome(fd, 32), readsome(fd, 32));
-  ok(Sysclose(fd));
-  fd = ok(Sysopen("#c/zero", OREAD));
-  EXPECT_EQ(readsome(fd, 32), std::string(32, 0));
-  ok(Sysclose(fd));
+  const File random("#c/random", OREAD), zero("#c/zero", OREAD);
+  EXPECT_NE(readsome(random, 32), readsome(random, 32));
+  EXPECT_EQ(readsome(zero, 32), std::string(32, 0));
 }
 
 TEST_F(Console, ClocksAgreeWithTheHosts) {
@@ -170,14 +158,13 @@ TEST_F(Console, ClocksAgreeWithTheHosts) {
   EXPECT_NEAR(std::stod(text), host(), 2);
   EXPECT_EQ(text.substr(73), "1000 ");
 
-  int64_t fd = ok(Sysopen("#c/bintime", OREAD));
+  const File fd("#c/bintime", OREAD);
   std::string record = readsome(fd, 20);
   ASSERT_EQ(record.size(), 16u);
   double nanoseconds = 0;
   for (uint8_t b : record.substr(0, 8)) nanoseconds = nanoseconds * 256 + b;
   EXPECT_NEAR(nanoseconds / 1e9, host(), 1);
   EXPECT_EQ(readsome(fd, 100).size(), 32u);
-  ok(Sysclose(fd));
 }
 
 TEST_F(Console, WritesAreCheckedAndKept) {
@@ -230,9 +217,9 @@ TEST_F(Console, TheOwnerChangesWhileOthersLook) {
 
 TEST_F(Console, TheClipboardIsSetWhenAWriterCloses) {
   clipboard = "old";
-  int64_t in = ok(Sysopen("#c/snarf", OREAD));
+  const File in("#c/snarf", OREAD);
   EXPECT_EQ(readsome(in, 2), "ol");
-  int64_t out = ok(Sysopen("#c/snarf", OWRITE | OTRUNC));
+  File out("#c/snarf", OWRITE | OTRUNC);
   ok(Syswrite(out, bytes("new")));
   ok(Syspwrite(out, bytes("s"), 3));
   ok(Syspwrite(out, bytes("behind a gap"), 10));
@@ -241,11 +228,10 @@ TEST_F(Console, TheClipboardIsSetWhenAWriterCloses) {
   EXPECT_EQ(failed(Syspwrite(out, bytes("x"), size - 1)), Etoobig);
   EXPECT_EQ(failed(Syspwrite(out, bytes("x"), INT64_MAX)), Etoobig);
   EXPECT_EQ(clipboard, "old");
-  ok(Sysclose(out));
+  out = File();
   EXPECT_EQ(clipboard, "news");
   EXPECT_EQ(readsome(in), "d");  // as it was when the reader began
   EXPECT_EQ(readsome(in, 9, 0), "news");
-  ok(Sysclose(in));
 
   EXPECT_EQ(refused("#c/snarf", ORDWR), Eperm);
   EXPECT_EQ(refused("#c/snarf", ORDWR | OTRUNC), Eperm);

@@ -31,8 +31,7 @@ class Texts : public Devicefs {
       if (offset == 100) return {.Error = base::Err("no fix")};
       if (offset == 200) patience.wait();
       std::lock_guard lock(mu);
-      int64_t n = Readstr(offset, buf.first(std::min<size_t>(buf.size(), 4)), text);
-      return {.Count = n, .End = n == 0};
+      return {.Count = Readstr(offset, buf.first(std::min<size_t>(buf.size(), 4)), text)};
     }
     Deviceresult Write(Bytes data, int64_t offset) override {
       if (offset == 200) patience.wait();
@@ -65,7 +64,7 @@ TEST_F(Services, AreNoneWithoutATree) {
 TEST_F(Services, AreReadAndWritten) {
   install({{"camera", 0666}, {"broken", 0444}});
   EXPECT_EQ(list("#N"), "camera broken");
-  int64_t fd = ok(Sysopen("#N/camera", ORDWR));
+  const File fd("#N/camera", ORDWR);
   EXPECT_EQ(readsome(fd), "cont");
   EXPECT_EQ(readsome(fd), "ents");
   EXPECT_EQ(readsome(fd), "");
@@ -76,7 +75,6 @@ TEST_F(Services, AreReadAndWritten) {
   install({});  // what is open stays
   EXPECT_EQ(ok(Syswrite(fd, bytes("new"))), 3);
   EXPECT_EQ(readsome(fd, 100, 0), "new");
-  ok(Sysclose(fd));
 }
 
 TEST_F(Services, CheckPermissionsBeforeTheTreeIsAsked) {
@@ -95,14 +93,14 @@ TEST_F(Services, AreNotAskedForWhatTheyCannotHave) {
 
 TEST_F(Services, LetGoOfAProcessThatIsNoted) {
   install({{"slow", 0444}, {"camera", 0666}});
-  int64_t fd = ok(Sysopen("#N/camera", ORDWR));
+  const File fd("#N/camera", ORDWR);
   const std::function<Sysint()> calls[] = {
       [] { return Sysopen("#N/slow", OREAD); },
-      [fd] {
+      [&fd] {
         std::vector<uint8_t> buf(10);  // gone before the device uses its own
         return Syspread(fd, buf, 200);
       },
-      [fd] { return Syspwrite(fd, bytes("cheese"), 200); },
+      [&fd] { return Syspwrite(fd, bytes("cheese"), 200); },
   };
   for (auto& call : calls) {
     std::string error;
@@ -113,7 +111,6 @@ TEST_F(Services, LetGoOfAProcessThatIsNoted) {
     }
     EXPECT_TRUE(error.starts_with(Eintr)) << error;
   }
-  ok(Sysclose(fd));
 
   // But not for ever: each time a task of the host's goes on waiting.
   std::string error = Eintr.data();

@@ -34,28 +34,22 @@ TEST_F(DrawFiles, AreOneDirectoryForEachClient) {
 }
 
 TEST_F(DrawFiles, DescribeTheChosenImage) {
-  int64_t ctl = ok(Sysopen("#i/draw/new", ORDWR));
-  std::vector<uint8_t> small(143);
-  EXPECT_EQ(failed(Sysread(ctl, small)), "draw read too short");
+  const File ctl("#i/draw/new", ORDWR);
+  EXPECT_EQ(readerror(ctl, 143), "draw read too short");
   const std::string info = readsome(ctl);
   EXPECT_EQ(info.size(), 144u);
   EXPECT_EQ(info.substr(12, 132),
             "          0    x8r8g8b8           0           0           0         640         480 "
             "          0           0         640         480 ");
-  std::vector<uint8_t> large(200);
-  EXPECT_EQ(failed(Sysread(ctl, large)), "unknown id for draw image");
+  EXPECT_EQ(readerror(ctl, 200), "unknown id for draw image");
   EXPECT_EQ(failed(Syswrite(ctl, bytes("12345"))), "unknown draw control request");
   EXPECT_EQ(ok(Syswrite(ctl, bytes({"\0\0\0\0", 4}))), 4);
   EXPECT_EQ(readsome(ctl).substr(12), info.substr(12));
-  ok(Sysclose(ctl));
 }
 
 TEST_F(DrawFiles, AdmitTheirMakerAndTheHostOwner) {
   DrawClient c;
-  auto refused = [&](std::string_view name) {
-    std::string text = failed(Sysopen(c.file(name), OREAD));
-    return text.substr(0, text.find(':'));
-  };
+  auto refused = [&](std::string_view name) { return kern::refused(c.file(name), OREAD); };
   EXPECT_EQ(refused("ctl"), "device or object already in use");
   // Looking at ctl, or failing to open it, does not end the claim.
   std::vector<uint8_t> entry(200);
@@ -67,12 +61,12 @@ TEST_F(DrawFiles, AdmitTheirMakerAndTheHostOwner) {
     EXPECT_EQ(refused(name), "permission denied") << name;
   DrawClient own;
   up->User = Eve;
-  ok(Sysclose(ok(Sysopen(own.file("colormap"), OREAD))));
+  File(own.file("colormap"), OREAD);
 
   // A client whose ctl is closed goes on while another file is open.
-  ok(Sysclose(c.ctl));
+  c.ctl = File();
   c.draw(Message('v'));
-  c.ctl = ok(Sysopen(c.file("ctl"), ORDWR));
+  c.ctl = File(c.file("ctl"), ORDWR);
 }
 
 TEST_F(DrawFiles, LeaveNothingOfAnOpenThatFailed) {
@@ -87,14 +81,13 @@ TEST_F(DrawFiles, SetTheColourMapByWholeLines) {
   Getcolor = [](uint32_t i) { return map[i]; };
   Setcolor = [](uint32_t i, Colour c) { map[i] = c; };
   DrawClient c;
-  int64_t fd = ok(Sysopen(c.file("colormap"), ORDWR));
+  const File fd(c.file("colormap"), ORDWR);
   EXPECT_EQ(ok(Syspwrite(fd, bytes("1 2 3 4\n5 6 7"), 0)), 8);
   EXPECT_EQ(map[1].b, 0x04040404u);
   EXPECT_EQ(readsome(fd, 48, 48), "          1           2           3           4\n");
   EXPECT_EQ(readsome(fd, 20000, 0).size(), 12288u);
   for (auto line : {"1 256 0 0\n", "300 1 1 1\n", "1 2 3\n", "1 2 3 x\n", "-1 2 3 4\n", "\n"})
     EXPECT_EQ(failed(Syspwrite(fd, bytes(line), 0)), "bad arg in system call") << line;
-  ok(Sysclose(fd));
 }
 
 // --- Messages.
@@ -171,8 +164,7 @@ TEST_F(DrawMessages, FailWithAReasonAndChangeNothing) {
   }
   EXPECT_EQ(c.failed(Message('Z') + colour(100, DWhite)), "bad draw command");
   EXPECT_EQ(c.failed(Message('f', 100)), "unknown id for draw image");
-  std::vector<uint8_t> buf(100);
-  EXPECT_EQ(failed(Sysread(c.data, buf)), "no draw data");
+  EXPECT_EQ(readerror(c.data), "no draw data");
 }
 
 TEST_F(DrawMessages, TakeTheOperatorOnce) {
@@ -263,8 +255,7 @@ TEST_F(DrawMessages, MoveAndReadPixels) {
   std::vector<uint8_t> rows = {0x12, 0x34, 0x56, 0x78};
   c.draw(newimage(1, Rect(0, 0, 16, 2), GREY1) + Message('y', 1, Rect(0, 0, 16, 2), rows) +
          Message('r', 1, Rect(3, 0, 13, 2)));
-  std::vector<uint8_t> buf(3);
-  EXPECT_EQ(failed(Sysread(c.data, buf)), "draw read too short");
+  EXPECT_EQ(readerror(c.data, 3), "draw read too short");
   EXPECT_EQ(readsome(c.data), "\x12\x34\x56\x78");
 
   // Pixels of their own size, four times the same, and the message after them.
@@ -387,9 +378,8 @@ std::vector<int32_t> refreshes(int64_t fd, size_t size) {
 
 TEST_F(DrawWindows, AskForWhatTheirClientRepaints) {
   DrawClient c;
-  int64_t fd = ok(Sysopen(c.file("refresh"), OREAD));
-  std::vector<uint8_t> small(19);
-  EXPECT_EQ(failed(Sysread(fd, small)), "bad arg in system call");
+  const File fd(c.file("refresh"), OREAD);
+  EXPECT_EQ(readerror(fd, 19), "bad arg in system call");
   c.draw(colour(1, blue) + newscreen(1, 0, 1));
   for (int id : {11, 12, 13, 14})
     c.draw(newwindow(id, 1, Rect(id * 20, 0, id * 20 + 20, 20), red, Refmesg));
@@ -403,10 +393,9 @@ TEST_F(DrawWindows, AskForWhatTheirClientRepaints) {
     base::Event told;
     Process reader([&] {
       EXPECT_EQ(refreshes(fd, 100), (std::vector<int32_t>{13, 265, 10, 270, 12}));
-      EXPECT_EQ(failed(Sysread(fd, small)), "bad arg in system call");
+      EXPECT_EQ(readerror(fd, 19), "bad arg in system call");
       told.set();
-      std::vector<uint8_t> buf(20);
-      EXPECT_EQ(failed(Sysread(fd, buf)), "interrupted");
+      EXPECT_EQ(readerror(fd), "interrupted");
     });
     reader.reachwait();
     c.draw(newwindow(2, 1, Rect(265, 10, 270, 12), green) + Message('f', 2));
@@ -419,7 +408,6 @@ TEST_F(DrawWindows, AskForWhatTheirClientRepaints) {
   DrawClient other;
   other.draw(Message('S', 3, XRGB32) + newwindow(1, 3, Rect(0, 0, 5, 5), red) + Message('f', 1));
   EXPECT_EQ(refreshes(fd, 100).size(), 0u);
-  ok(Sysclose(fd));
 }
 
 // --- The screen.

@@ -17,11 +17,11 @@ class Variables : public KernTest {
 
 TEST_F(Variables, AreFiles) {
   put("/env/x", "abc");
-  int64_t fd = ok(Sysopen("/env/x", ORDWR));
+  const File fd("/env/x", ORDWR);
   ok(Syspwrite(fd, bytes("d"), 5));
   EXPECT_EQ(readsome(fd), "abc\0\0d"s);
   EXPECT_EQ(readsome(fd, 10, 6), "");
-  ok(Sysclose(ok(Sysopen("/env/x", OREAD | OTRUNC))));
+  File("/env/x", OREAD | OTRUNC);
   EXPECT_EQ(readsome(fd, 10, 0), "");
 
   for (auto name : {"y", "z"}) put("/env/"s + name, name);
@@ -30,7 +30,7 @@ TEST_F(Variables, AreFiles) {
   EXPECT_EQ(list("/env"), "z y");
   EXPECT_EQ(failed(Syspread(fd, {}, 0)), Enonexist);
   EXPECT_EQ(failed(Syswrite(fd, bytes("x"))), Enonexist);
-  ok(Sysclose(ok(Sysopen("/env/y", OREAD | ORCLOSE))));
+  File("/env/y", OREAD | ORCLOSE);
   EXPECT_EQ(list("/env"), "z");
 }
 
@@ -57,7 +57,7 @@ TEST_F(Variables, HaveLimits) {
 TEST_F(Variables, AreCopiedWithTheirGroup) {
   put("/env/gone", "");
   put("/env/x", "old");
-  int64_t open = ok(Sysopen("/env/x", OREAD));
+  const File open("/env/x", OREAD);
   ok(Sysremove("/env/gone"));
   EgrpRef copy = Newegrp();
   Envcpy(*copy, *up->Egrp);
@@ -68,7 +68,6 @@ TEST_F(Variables, AreCopiedWithTheirGroup) {
   EXPECT_EQ(list("/env"), "x");
   put("/env/z", "other");
   EXPECT_EQ(readsome(open), "old");  // what was open is the same variable
-  ok(Sysclose(open));
 }
 
 TEST_F(Variables, OfTheHostAreThereWithoutAGroup) {

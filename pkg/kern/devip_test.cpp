@@ -23,35 +23,20 @@ std::string hostread(int fd) {
   return std::string(buf, size_t(std::max<ssize_t>(n, 0)));
 }
 
-// A conversation, by its open ctl file.
-struct Conversation {
-  explicit Conversation(std::string_view proto)
-      : ctl(ok(Sysopen(fmt::format("#I/{}/clone", proto), ORDWR))),
-        dir(fmt::format("#I/{}/{}/", proto, readsome(ctl, 20, 0))) {}
-  ~Conversation() { Sysclose(ctl); }
-  std::string file(std::string_view name) { return get(dir + std::string(name)); }
-  int64_t data() { return ok(Sysopen(dir + "data", ORDWR)); }
-  // The error of a control message, or nothing.
-  std::string say(const std::string& message) { return Syswrite(ctl, bytes(message)).Error.text(); }
-
-  int64_t ctl;
-  std::string dir;
-};
-
 using NetTest = KernTest;
 
 TEST_F(NetTest, DialsAndTalks) {
   for (std::string proto : {"tcp", "udp"}) {
     Peer peer(proto == "tcp" ? SOCK_STREAM : SOCK_DGRAM);
-    Conversation c(proto);
-    EXPECT_EQ(c.file("status"), proto + "/0 1 Closed \n");
-    EXPECT_EQ(c.file("remote"), "::!0\n");
-    EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
-    EXPECT_EQ(c.file("status"), proto + "/0 1 Established \n");
-    EXPECT_EQ(c.file("remote"), fmt::format("127.0.0.1!{}\n", peer.port));
-    EXPECT_TRUE(c.file("local").starts_with("127.0.0.1!"));
+    Conversation c("#I/" + proto + "/");
+    EXPECT_EQ(c.text("status"), proto + "/0 1 Closed \n");
+    EXPECT_EQ(c.text("remote"), "::!0\n");
+    c.say(fmt::format("connect 127.0.0.1!{}", peer.port));
+    EXPECT_EQ(c.text("status"), proto + "/0 1 Established \n");
+    EXPECT_EQ(c.text("remote"), fmt::format("127.0.0.1!{}\n", peer.port));
+    EXPECT_TRUE(c.text("local").starts_with("127.0.0.1!"));
 
-    int64_t data = c.data();
+    const File data = c.open("data");
     ok(Syswrite(data, bytes("hello")));
     if (proto == "tcp") {
       Fd fd = peer.accept();
@@ -63,17 +48,16 @@ TEST_F(NetTest, DialsAndTalks) {
     } else {
       EXPECT_EQ(hostread(peer.fd), "hello");
     }
-    ok(Sysclose(data));
   }
 }
 
 // A message in two writes does not wait for the peer, who answers only the whole.
 TEST_F(NetTest, SendsShortWritesAtOnce) {
   Peer peer(SOCK_STREAM);
-  Conversation c("tcp");
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
+  Conversation c("#I/tcp/");
+  c.say(fmt::format("connect 127.0.0.1!{}", peer.port));
   Fd fd = peer.accept();
-  int64_t data = c.data();
+  const File data = c.open("data");
   const auto start = std::chrono::steady_clock::now();
   for (int i = 0; i < 50; i++) {
     ok(Syswrite(data, bytes("head")));
@@ -83,142 +67,134 @@ TEST_F(NetTest, SendsShortWritesAtOnce) {
     EXPECT_EQ(readsome(data), "answer");
   }
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
-  ok(Sysclose(data));
 }
 
 TEST_F(NetTest, DatagramsGoToAllOfANetwork) {
   Fd fd(socket(AF_INET, SOCK_DGRAM, 0));
   sockaddr_in any{.sin_family = AF_INET, .sin_port = htons(Peer(SOCK_DGRAM).port)};
   ASSERT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&any), sizeof any), 0);
-  Conversation c("udp");
-  ASSERT_EQ(c.say(fmt::format("connect 127.255.255.255!{}", ntohs(any.sin_port))), "");
-  int64_t data = c.data();
+  Conversation c("#I/udp/");
+  c.say(fmt::format("connect 127.255.255.255!{}", ntohs(any.sin_port)));
+  const File data = c.open("data");
   ok(Syswrite(data, bytes("who is there?")));
   EXPECT_EQ(hostread(fd), "who is there?");
-  ok(Sysclose(data));
 }
 
 TEST_F(NetTest, TakesCalls) {
-  Conversation c("tcp");
-  EXPECT_EQ(c.say("announce *!0"), "bad file descriptor");
-  EXPECT_EQ(c.say("bind 0"), "");
+  Conversation c("#I/tcp/");
+  EXPECT_EQ(c.refuses("announce *!0"), "bad file descriptor");
+  c.say("bind 0");
   uint16_t port = freeport();
-  EXPECT_EQ(c.say(fmt::format("announce 127.0.0.1!{}", port)), "");
-  EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", port));
+  c.say(fmt::format("announce 127.0.0.1!{}", port));
+  EXPECT_EQ(c.text("local"), fmt::format("127.0.0.1!{}\n", port));
 
   Fd fd = call(port);
-  int64_t ctl = ok(Sysopen(c.dir + "listen", ORDWR));
+  const File ctl = c.open("listen");
   EXPECT_EQ(readsome(ctl, 20, 0), "1");
   EXPECT_EQ(get("#I/tcp/1/status"), "tcp/1 1 Established \n");
   EXPECT_TRUE(get("#I/tcp/1/remote").starts_with("127.0.0.1!"));
-  int64_t data = ok(Sysopen("#I/tcp/1/data", ORDWR));
+  const File data("#I/tcp/1/data", ORDWR);
   EXPECT_EQ(write(fd, "ring", 4), 4);
   EXPECT_EQ(readsome(data), "ring");
-  ok(Sysclose(data));
-  ok(Sysclose(ctl));
 }
 
 TEST_F(NetTest, GuestsTalkByBothFamilies) {
   if (Fd(socket(AF_INET6, SOCK_STREAM, 0)) < 0) GTEST_SKIP() << "the host has no IPv6";
-  Conversation server("tcp");
+  Conversation server("#I/tcp/");
   uint16_t port = freeport();
-  EXPECT_EQ(server.say(fmt::format("announce *!{}", port)), "");
+  server.say(fmt::format("announce *!{}", port));
   for (std::string_view address : {"127.0.0.1", "::1"}) {
-    Conversation client("tcp");
-    EXPECT_EQ(client.say(fmt::format("connect {}!{}", address, port)), "");
-    int64_t call = ok(Sysopen(server.dir + "listen", ORDWR));
+    Conversation client("#I/tcp/");
+    client.say(fmt::format("connect {}!{}", address, port));
+    const File call = server.open("listen");
     std::string taken = fmt::format("#I/tcp/{}/", readsome(call, 20, 0));
-    EXPECT_EQ(get(taken + "remote"), client.file("local"));
-    EXPECT_EQ(get(taken + "local"), client.file("remote"));
-    EXPECT_EQ(client.file("remote"), fmt::format("{}!{}\n", address, port));
-    ok(Sysclose(call));
+    EXPECT_EQ(get(taken + "remote"), client.text("local"));
+    EXPECT_EQ(get(taken + "local"), client.text("remote"));
+    EXPECT_EQ(client.text("remote"), fmt::format("{}!{}\n", address, port));
   }
 
   // An address that is taken does not settle the family.
   Peer taken(SOCK_STREAM);
-  Conversation other("tcp");
-  EXPECT_EQ(other.say(fmt::format("announce 127.0.0.1!{}", taken.port)), "address already in use");
-  EXPECT_EQ(other.say(fmt::format("announce ::1!{}", freeport())), "");
+  Conversation other("#I/tcp/");
+  EXPECT_EQ(other.refuses(fmt::format("announce 127.0.0.1!{}", taken.port)),
+            "address already in use");
+  other.say(fmt::format("announce ::1!{}", freeport()));
 
   // Bound to an IPv4 address, it stays with that family.
-  Conversation bound("udp");
-  EXPECT_EQ(bound.say(fmt::format("announce 127.0.0.1!{}", port)), "operation not supported");
-  EXPECT_EQ(bound.say(fmt::format("connect ::1!{}", port)),
+  Conversation bound("#I/udp/");
+  EXPECT_EQ(bound.refuses(fmt::format("announce 127.0.0.1!{}", port)), "operation not supported");
+  EXPECT_EQ(bound.refuses(fmt::format("connect ::1!{}", port)),
             "address family not supported by protocol");
 }
 
 TEST_F(NetTest, ListensOnlyWhereItIsAsked) {
-  Conversation local("tcp"), all("tcp");
+  Conversation local("#I/tcp/"), all("#I/tcp/");
   uint16_t one = freeport(), other = freeport();
-  EXPECT_EQ(local.say(fmt::format("announce 127.0.0.2!{}", one)), "");
+  local.say(fmt::format("announce 127.0.0.2!{}", one));
   Fd fd(socket(AF_INET, SOCK_STREAM, 0));
   sockaddr_in a = loopback(one);
   EXPECT_LT(connect(fd, reinterpret_cast<sockaddr*>(&a), sizeof a), 0);
-  EXPECT_EQ(all.say(fmt::format("announce {}", other)), "");
+  all.say(fmt::format("announce {}", other));
   call(other);
 }
 
 TEST_F(NetTest, RefusesWhatItCannotDial) {
-  Conversation c("tcp");
+  Conversation c("#I/tcp/");
   uint16_t closed = freeport(), from = freeport();
-  EXPECT_EQ(c.say("connect"), "bad args to connect");
-  EXPECT_EQ(c.say("connect host"), "malformed address");
+  EXPECT_EQ(c.refuses("connect"), "bad args to connect");
+  EXPECT_EQ(c.refuses("connect host"), "malformed address");
   for (auto host : {"host", "0-day.example"})
-    EXPECT_EQ(c.say(fmt::format("connect {}!{}", host, closed)), "malformed address");
-  EXPECT_EQ(c.say("connect 127.0.0.1!65616"), "malformed address");
-  EXPECT_EQ(c.say("hangup"), "bad control message");
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
-  int64_t data = c.data();
+    EXPECT_EQ(c.refuses(fmt::format("connect {}!{}", host, closed)), "malformed address");
+  EXPECT_EQ(c.refuses("connect 127.0.0.1!65616"), "malformed address");
+  EXPECT_EQ(c.refuses("hangup"), "bad control message");
+  EXPECT_EQ(c.refuses(fmt::format("connect 127.0.0.1!{}", closed)), "connection refused");
+  const File data = c.open("data");
   EXPECT_EQ(failed(Syswrite(data, bytes("x"))), "bad file descriptor");
 
   // The port that was asked for is kept for the next try.
-  EXPECT_EQ(c.say(fmt::format("bind {}", from)), "");
+  c.say(fmt::format("bind {}", from));
   EXPECT_EQ(failed(Syswrite(data, bytes("x"))), "transport endpoint is not connected");
   for (auto host : {"::1", "127.0.0.1"})
-    EXPECT_EQ(c.say(fmt::format("connect {}!{}", host, closed)), "connection refused");
+    EXPECT_EQ(c.refuses(fmt::format("connect {}!{}", host, closed)), "connection refused");
   Peer peer(SOCK_STREAM);
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)), "");
-  EXPECT_EQ(c.file("local"), fmt::format("127.0.0.1!{}\n", from));
-  EXPECT_EQ(c.say(fmt::format("connect 127.0.0.1!{}", peer.port)),
+  c.say(fmt::format("connect 127.0.0.1!{}", peer.port));
+  EXPECT_EQ(c.text("local"), fmt::format("127.0.0.1!{}\n", from));
+  EXPECT_EQ(c.refuses(fmt::format("connect 127.0.0.1!{}", peer.port)),
             "transport endpoint is already connected");
-  ok(Sysclose(data));
 }
 
 TEST_F(NetTest, SaysWhyThereIsNoSocket) {
-  Conversation c("tcp");
+  Conversation c("#I/tcp/");
   const std::string message = fmt::format("connect 127.0.0.1!{}", freeport());
   rlimit before;
   getrlimit(RLIMIT_NOFILE, &before);
   rlimit full = before;
   full.rlim_cur = rlim_t(int(Fd(dup(0))));
   setrlimit(RLIMIT_NOFILE, &full);
-  const std::string error = c.say(message);
+  const std::string error = c.refuses(message);
   setrlimit(RLIMIT_NOFILE, &before);
   EXPECT_EQ(error, "too many open files");
 }
 
 TEST_F(NetTest, OnlyConnectionsAndBoundDatagramsAreRead) {
-  Conversation server("tcp"), datagrams("udp");
-  int64_t data = server.data();
+  Conversation server("#I/tcp/"), datagrams("#I/udp/");
+  File data = server.open("data");
   EXPECT_EQ(failed(Sysread(data, {})), "bad file descriptor");
-  EXPECT_EQ(server.say(fmt::format("announce 127.0.0.1!{}", freeport())), "");
-  uint8_t buf[9];
-  EXPECT_EQ(failed(Sysread(data, buf)), "transport endpoint is not connected");
-  ok(Sysclose(data));
+  server.say(fmt::format("announce 127.0.0.1!{}", freeport()));
+  EXPECT_EQ(readerror(data), "transport endpoint is not connected");
 
   Peer peer(SOCK_DGRAM);
   uint16_t port = Peer(SOCK_DGRAM).port;
-  data = datagrams.data();
-  EXPECT_EQ(datagrams.say(fmt::format("bind {}", port)), "");
+  data = datagrams.open("data");
+  datagrams.say(fmt::format("bind {}", port));
   sockaddr_in to = loopback(port);
   EXPECT_EQ(sendto(peer.fd, "mail", 4, 0, reinterpret_cast<sockaddr*>(&to), sizeof to), 4);
   EXPECT_EQ(readsome(data), "mail");
-  ok(Sysclose(data));
 }
 
 TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
-  Conversation c("tcp");
-  EXPECT_EQ(c.say(fmt::format("announce {}", freeport())), "");
+  Conversation c("#I/tcp/");
+  c.say(fmt::format("announce {}", freeport()));
   for (bool note : {true, false}) {
     std::string error;
     std::string listen = c.dir + "listen";
@@ -228,7 +204,7 @@ TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
       if (note)
         Procinterrupt(*waiter.proc);
       else
-        ok(Sysclose(std::exchange(c.ctl, -1)));
+        c.ctl = File();
     }
     EXPECT_EQ(error, note ? "interrupted" : "invalid argument");
   }
@@ -236,34 +212,34 @@ TEST_F(NetTest, EndsWaitsByNotesAndClosing) {
 
 TEST_F(NetTest, ADialOutlivesItsClosedDescriptor) {
   Silentpeer peer;
-  Conversation c("tcp");
+  Conversation c("#I/tcp/");
   std::string error, message = fmt::format("connect 127.0.0.1!{}", peer.port);
   {
-    Process dialler([&] { error = c.say(message); });
+    Process dialler([&] { error = c.refuses(message); });
     dialler.reachwait();
-    EXPECT_EQ(c.say(message), "transport endpoint is already connected");
-    ok(Sysclose(std::exchange(c.ctl, -1)));
-    EXPECT_EQ(c.file("status"), "tcp/0 1 Closed \n");
+    EXPECT_EQ(c.refuses(message), "transport endpoint is already connected");
+    c.ctl = File();
+    EXPECT_EQ(c.text("status"), "tcp/0 1 Closed \n");
     Procinterrupt(*dialler.proc);
   }
   EXPECT_EQ(error, "interrupted");
-  EXPECT_EQ(c.file("status"), "tcp/0 0 Closed \n");
+  EXPECT_EQ(c.text("status"), "tcp/0 0 Closed \n");
 }
 
 TEST_F(NetTest, HandsOutEachConversationOnce) {
-  std::vector<int64_t> all;
-  for (int i = 0; i < 30; i++) all.push_back(ok(Sysopen("#I/tcp/clone", ORDWR)));
+  std::vector<File> all;
+  for (int i = 0; i < 30; i++) all.emplace_back("#I/tcp/clone", ORDWR);
   EXPECT_EQ(refused("#I/tcp/clone", ORDWR), "no free devices");
-  for (int64_t fd : all) ok(Sysclose(fd));
+  all.clear();
 
   // Opened and closed by many at once, each is reset before it is another's.
   std::vector<std::unique_ptr<Process>> tasks;
   for (int t = 0; t < 8; t++)
     tasks.push_back(std::make_unique<Process>([] {
       for (int i = 0; i < 200; i++) {
-        Conversation c("tcp");
-        EXPECT_EQ(c.say("bind 0"), "");
-        EXPECT_TRUE(c.file("status").ends_with(" 1 Closed \n"));
+        Conversation c("#I/tcp/");
+        c.say("bind 0");
+        EXPECT_TRUE(c.text("status").ends_with(" 1 Closed \n"));
       }
     }));
 }
@@ -272,23 +248,23 @@ TEST_F(NetTest, HandsOutEachConversationOnce) {
 TEST_F(NetTest, SharedConversationsStaySound) {
   for (int round = 0; round < 20; round++) {
     Peer peer(SOCK_STREAM);
-    Conversation c("tcp");
-    int64_t data = c.data();
+    Conversation c("#I/tcp/");
+    const File data = c.open("data");
     std::vector<std::unique_ptr<Process>> tasks;
     auto repeat = [&](std::function<void()> fn) {
       tasks.push_back(std::make_unique<Process>([fn] {
         for (int i = 0; i < 10; i++) fn();
       }));
     };
-    repeat([&] { c.say(fmt::format("connect 127.0.0.1!{}", peer.port)); });
-    repeat([&] { c.say("announce *!0"); });
-    repeat([&] { c.say(fmt::format("bind {}", freeport())); });
+    auto say = [&](const std::string& message) { Syswrite(c.ctl, bytes(message)); };
+    repeat([&] { say(fmt::format("connect 127.0.0.1!{}", peer.port)); });
+    repeat([&] { say("announce *!0"); });
+    repeat([&] { say(fmt::format("bind {}", freeport())); });
     repeat([&] { Syswrite(data, bytes("x")); });
     repeat([&] {
-      for (const char* name : {"status", "local", "remote"}) EXPECT_NE(c.file(name), "");
+      for (const char* name : {"status", "local", "remote"}) EXPECT_NE(c.text(name), "");
     });
     tasks.clear();
-    ok(Sysclose(data));
   }
   EXPECT_EQ(get("#I/tcp/0/status"), "tcp/0 0 Closed \n");
 }
@@ -308,7 +284,7 @@ TEST_F(NetTest, TranslatesNames) {
       {"tcp!no such host!80", "no translation for host found"},
       {"tcp!0-day.invalid!80", "no translation for host found"},
   };
-  int64_t cs = ok(Sysopen("#I/cs", ORDWR));
+  const File cs("#I/cs", ORDWR);
   for (auto& c : cases) {
     auto [n, err] = Syspwrite(cs, bytes(c.ask), 0);
     EXPECT_EQ(err ? err.text() : readsome(cs, 200, 0), c.answer) << c.ask;
@@ -316,19 +292,17 @@ TEST_F(NetTest, TranslatesNames) {
   EXPECT_EQ(readsome(cs, 200, 1000), "");
   ok(Syspwrite(cs, bytes("tcp!localhost!80"), 0));
   EXPECT_TRUE(readsome(cs, 200, 0).ends_with("!80") || readsome(cs, 200, 0).ends_with("!80\n"));
-  ok(Sysclose(cs));
 }
 
 TEST_F(NetTest, SharedChannelsAnswerWhole) {
-  int64_t cs = ok(Sysopen("#I/cs", ORDWR));
-  auto ask = [cs] {
+  const File cs("#I/cs", ORDWR);
+  auto ask = [&cs] {
     for (int i = 0; i < 500; i++) {
       ok(Syspwrite(cs, bytes(i % 2 ? "tcp!*!1" : "tcp!2001:db8:1:2:3:4:5:6!65535"), 0));
       EXPECT_TRUE(readsome(cs, 200, 0).starts_with("/net/tcp/clone "));
     }
   };
   { Process one(ask), other(ask); }
-  ok(Sysclose(cs));
 }
 
 }  // namespace

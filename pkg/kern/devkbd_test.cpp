@@ -24,9 +24,8 @@ TEST_F(Keyboard, ComposesCharacters) {
       {"|  ", "␣"},        {"a|,", "a"},    {"c", "ç"},
       {"||oe", "oe"},      {"|o||oe", "oe"},
   };
-  int64_t ctl = ok(Sysopen("#c/consctl", OWRITE));
+  const File ctl("#c/consctl", OWRITE), cons("#c/cons", OREAD);
   ok(Syswrite(ctl, bytes("rawon")));
-  int64_t cons = ok(Sysopen("#c/cons", OREAD));
   for (const auto& c : cases) {
     for (char key : c.keys) {
       Kbdkey(key == '|' ? int32_t(Kalt) : key, true);
@@ -35,12 +34,10 @@ TEST_F(Keyboard, ComposesCharacters) {
     }
     EXPECT_EQ(readsome(cons), c.text) << c.keys;
   }
-  ok(Sysclose(cons));
-  ok(Sysclose(ctl));
 }
 
 TEST_F(Keyboard, AProgramCanHaveTheKeysThemselves) {
-  int64_t fd = ok(Sysopen("#b/kbd", OREAD));
+  File fd("#b/kbd", OREAD);
   EXPECT_EQ(refused("#b/kbd", OREAD), Einuse);
   EXPECT_EQ(refused("#b/kbd", OWRITE), Eperm);
   Kbdkey('a', true);
@@ -53,7 +50,7 @@ TEST_F(Keyboard, AProgramCanHaveTheKeysThemselves) {
   EXPECT_EQ(readsome(fd).size(), 3000u);
   for (int i = 0; i < 5000; i++) Kbdkey('x', true);  // more than the queue takes
   EXPECT_LT(readsome(fd).size(), 15000u);
-  ok(Sysclose(fd));
+  fd = File();
 
   Kbdkey('b', true);
   Kbdkey('\n', true);

@@ -12,83 +12,72 @@ using Hostfds = KernTest;
 TEST_F(Hostfds, APipeEndIsADescriptor) {
   int fds[2];
   ASSERT_EQ(pipe2(fds, O_CLOEXEC), 0);
-  int in = Lfdfd(fds[0]), out = Lfdfd(fds[1]);
+  File in(Lfdfd(fds[0])), out(Lfdfd(fds[1]));
   EXPECT_EQ(ok(Syswrite(out, bytes("hello"))), 5);
   EXPECT_EQ(readsome(in, 3), "hel");
   EXPECT_EQ(readsome(in), "lo");
   EXPECT_EQ(failed(Syswrite(in, bytes("x"))), Eperm);
-  uint8_t buf[1];
-  EXPECT_EQ(failed(Sysread(out, buf)), Eperm);
+  EXPECT_EQ(readerror(out), Eperm);
   EXPECT_EQ(ok(Sysread(in, {})), 0);  // does not wait
 
-  ok(Sysclose(out));
+  out = File();
   EXPECT_EQ(readsome(in), "");  // the end
-  ok(Sysclose(in));
+  in = File();
   EXPECT_EQ(fcntl(fds[0], F_GETFD), -1);
 }
 
 TEST_F(Hostfds, AWriteNobodyReadsFails) {
   int fds[2];
   ASSERT_EQ(pipe2(fds, O_CLOEXEC), 0);
-  int out = Lfdfd(fds[1]);
+  const File out(Lfdfd(fds[1]));
   close(fds[0]);
   EXPECT_EQ(failed(Syswrite(out, bytes("x"))), "broken pipe");
-  ok(Sysclose(out));
 }
 
 // More than the socket holds, from two writers: each write comes in one piece.
 TEST_F(Hostfds, WritesStayTogether) {
   int fds[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds), 0);
-  int here = Lfdfd(fds[0]), there = Lfdfd(fds[1]);
+  const File here(Lfdfd(fds[0])), there(Lfdfd(fds[1]));
   constexpr size_t kSize = 1 << 20;
-  auto writer = [&](char c) {
-    return [=] { EXPECT_EQ(ok(Syswrite(here, bytes(std::string(kSize, c)))), int64_t(kSize)); };
+  auto write = [&](char c) {
+    EXPECT_EQ(ok(Syswrite(here, bytes(std::string(kSize, c)))), int64_t(kSize));
   };
   std::string all;
   {
-    Process a(writer('a')), b(writer('b'));
+    Process a([&] { write('a'); }), b([&] { write('b'); });
     while (all.size() < 2 * kSize) all += readsome(there);
   }
   EXPECT_TRUE(std::ranges::is_sorted(all) || std::ranges::is_sorted(all, std::greater()));
-  ok(Sysclose(here));
-  ok(Sysclose(there));
 }
 
 TEST_F(Hostfds, ANoteEndsAWait) {
   int fds[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds), 0);
-  int fd = Lfdfd(fds[0]);
+  const File fd(Lfdfd(fds[0]));
   std::string much(1 << 20, 'x');
   auto interrupted = [](std::function<void()> fn) { Procinterrupt(*Process(fn).proc); };
-  interrupted([&] {
-    uint8_t buf[1];
-    EXPECT_EQ(failed(Sysread(fd, buf)), Eintr);
-  });
+  interrupted([&] { EXPECT_EQ(readerror(fd), Eintr); });
   interrupted([&] {
     int64_t n = ok(Syswrite(fd, bytes(much)));  // what the socket has room for
     EXPECT_GT(n, 0);
     EXPECT_LT(n, int64_t(much.size()));
   });
   interrupted([&] { EXPECT_EQ(failed(Syswrite(fd, bytes(much))), Eintr); });
-  ok(Sysclose(fd));
   close(fds[1]);
 }
 
 TEST_F(Hostfds, NoDescriptorIsNoFile) {
-  int fd = Lfdfd(-1);
-  uint8_t buf[1];
-  EXPECT_EQ(failed(Sysread(fd, buf)), "invalid argument");
-  EXPECT_EQ(failed(Syswrite(fd, buf)), "invalid argument");
-  ok(Sysclose(fd));
+  const File fd(Lfdfd(-1));
+  EXPECT_EQ(readerror(fd), "invalid argument");
+  EXPECT_EQ(failed(Syswrite(fd, bytes("x"))), "invalid argument");
 }
 
 TEST_F(Hostfds, HaveNoNames) {
   EXPECT_EQ(failed(Sysopen("#L", OREAD)), Egreg);
-  int fd = Lfdfd(-1);
+  const File fd(Lfdfd(-1));
   uint8_t buf[100];
   EXPECT_EQ(failed(Sysfstat(fd, buf)), Egreg);
-  ok(Sysclose(fd));
 }
 
 TEST_F(Hostfds, StorageIsEmpty) {

@@ -14,9 +14,8 @@ class Mouse : public KernTest {
     Setcursor = [] { cursorsshown++; };
     Mouseresize(draw::Rect(0, 0, 800, 600));
     Absmousetrack(0, 0, 0, 0);
-    fd = ok(Sysopen("#m/mouse", ORDWR));
+    fd = File("#m/mouse", ORDWR);
   }
-  ~Mouse() override { ok(Sysclose(fd)); }
 
   // Type, place and buttons of the next record.
   std::string next() { return shortened(readsome(fd)); }
@@ -28,13 +27,10 @@ class Mouse : public KernTest {
     return fmt::format("{} {} {} {}", type, x, y, b);
   }
   static std::string write(std::string_view file, std::string_view text) {
-    int64_t fd = ok(Sysopen(file, OWRITE));
-    std::string error = Syswrite(fd, bytes(text)).Error.text();
-    ok(Sysclose(fd));
-    return error;
+    return Syswrite(File(file, OWRITE), bytes(text)).Error.text();
   }
 
-  int64_t fd;
+  File fd;
 };
 
 TEST_F(Mouse, ReadersGetEveryClickButOnlyTheLastMotion) {
@@ -105,7 +101,7 @@ TEST_F(Mouse, ProgramsMoveThePointer) {
   EXPECT_EQ(hostpointer, (Point{100, 200}));
   EXPECT_EQ(failed(Syswrite(fd, bytes({"\0m1 1", 5}))), Eshort);
 
-  int64_t in = ok(Sysopen("#m/mousein", ORDWR));
+  File in("#m/mousein", ORDWR);
   auto event = [&](std::string_view text) {
     ok(Syswrite(in, bytes(text)));
     return next();
@@ -119,7 +115,7 @@ TEST_F(Mouse, ProgramsMoveThePointer) {
   EXPECT_EQ(next(), "m 1 1 5");
   EXPECT_EQ(failed(Syswrite(in, bytes("m1"))), Eshort);
   EXPECT_EQ(failed(Syswrite(in, bytes("m1 2"))), Eshort);
-  ok(Sysclose(in));
+  in = File();
   Absmousetrack(1, 1, 0, 0);
   EXPECT_EQ(next(), "m 1 1 0");
 }
@@ -136,11 +132,9 @@ TEST_F(Mouse, ProgramsSetTheCursor) {
   EXPECT_EQ(write("#m/cursor", "arrow"), "");
   EXPECT_EQ(Cursor().Offset, Arrow.Offset);
 
-  int64_t file = ok(Sysopen("#m/cursor", OREAD));
-  uint8_t small[71];
-  EXPECT_EQ(failed(Sysread(file, small)), Eshort);
+  const File file("#m/cursor", OREAD);
+  EXPECT_EQ(readerror(file, 71), Eshort);
   EXPECT_EQ(readsome(file, 100, 1), "");
-  ok(Sysclose(file));
 }
 
 }  // namespace

@@ -8,46 +8,42 @@ namespace {
 using Pipes = KernTest;
 
 TEST_F(Pipes, CarryBytesBothWays) {
-  int64_t fd[2];
-  ok(Syspipe(fd));
-  ok(Syswrite(fd[0], bytes("there")));
-  ok(Syswrite(fd[1], bytes("back")));
-  EXPECT_EQ(readsome(fd[0]), "back");
-  EXPECT_EQ(readsome(fd[1], 3), "the");
-  EXPECT_EQ(readsome(fd[1]), "re");
-  EXPECT_EQ(failed(Sysseek(fd[0], 0, 0)), "seek on a stream");
+  const auto [one, other] = newpipe();
+  ok(Syswrite(one, bytes("there")));
+  ok(Syswrite(other, bytes("back")));
+  EXPECT_EQ(readsome(one), "back");
+  EXPECT_EQ(readsome(other, 3), "the");
+  EXPECT_EQ(readsome(other), "re");
+  EXPECT_EQ(failed(Sysseek(one, 0, 0)), "seek on a stream");
 }
 
 TEST_F(Pipes, ListWhatWaitsInThem) {
   ok(Sysbind("#|", "/n", MREPL));
-  int64_t data = ok(Sysopen("/n/data", ORDWR | OCEXEC | ORCLOSE));
-  int64_t data1 = ok(Sysopen("/n/data1", ORDWR));
+  File data("/n/data", ORDWR | OCEXEC | ORCLOSE), data1("/n/data1", ORDWR);
   ok(Syswrite(data, bytes("12345")));
-  int64_t dir = ok(Sysopen("/n", OREAD));
-  std::vector<Dir> files = entries(dir);
+  std::vector<Dir> files = entries("/n");
   EXPECT_EQ(names(files), "data data1");
   EXPECT_EQ(files[0].Length, 0);
   EXPECT_EQ(files[1].Length, 5);
   EXPECT_EQ(failed(Sysopen("/n", OWRITE)), "bad arg in system call: '/n'");
 
   // When both files are closed, a new conversation may begin.
-  ok(Sysclose(data));
-  ok(Sysclose(data1));
-  data = ok(Sysopen("/n/data", ORDWR));
-  data1 = ok(Sysopen("/n/data1", ORDWR));
+  data = File();
+  data1 = File();
+  data = File("/n/data", ORDWR);
+  data1 = File("/n/data1", ORDWR);
   ok(Syswrite(data1, bytes("again")));
   EXPECT_EQ(readsome(data), "again");
 }
 
 TEST_F(Pipes, EndWhenTheOtherSideIsClosed) {
-  int64_t fd[2];
-  ok(Syspipe(fd));
-  ok(Syswrite(fd[0], bytes("left")));
-  ok(Sysclose(fd[0]));
-  EXPECT_EQ(readsome(fd[1]), "left");
-  EXPECT_EQ(readsome(fd[1]), "");
+  auto [one, other] = newpipe();
+  ok(Syswrite(one, bytes("left")));
+  one = File();
+  EXPECT_EQ(readsome(other), "left");
+  EXPECT_EQ(readsome(other), "");
   EXPECT_FALSE(up->Notepending);
-  EXPECT_EQ(failed(Syswrite(fd[1], bytes("x"))), Ehungup);
+  EXPECT_EQ(failed(Syswrite(other, bytes("x"))), Ehungup);
   EXPECT_TRUE(up->Notepending);
 }
 

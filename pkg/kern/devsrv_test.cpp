@@ -15,9 +15,7 @@ class Services : public KernTest {
 };
 
 std::string post(std::string_view name, std::string_view text) {
-  int64_t entry = ok(Syscreate(name, OWRITE, 0666));
-  std::string error = Syswrite(entry, bytes(text)).Error.text();
-  ok(Sysclose(entry));
+  std::string error = Syswrite(File(ok(Syscreate(name, OWRITE, 0666))), bytes(text)).Error.text();
   if (!error.empty()) ok(Sysremove(name));
   return error;
 }

@@ -20,12 +20,7 @@ struct Ssl : Conversation {
 
 class Devssl : public KernTest {
  protected:
-  Devssl() {
-    int64_t fd[2];
-    ok(Syspipe(fd));
-    near = File(fd[0]);
-    far = File(fd[1]);
-  }
+  Devssl() { std::tie(near, far) = newpipe(); }
   File near, far;
 };
 
@@ -109,12 +104,10 @@ TEST_F(Devssl, TalksToItself) {
   for (std::string hash : {"", "md5", "sha1"})
     for (std::string enc : {"", "descbc", "desecb", "des_40_cbc", "rc4", "rc4_256", "rc4_128"}) {
       SCOPED_TRACE(hash + " " + enc);
-      int64_t fd[2];
-      ok(Syspipe(fd));
       Ssl one, two;
-      for (auto [s, f] : {std::pair(&one, fd[0]), std::pair(&two, fd[1])}) {
-        s->carry(f);
-        ok(Sysclose(f));
+      one.carry(near);
+      two.carry(far);
+      for (Ssl* s : {&one, &two}) {
         // What only one direction has serves for both.
         s->say((s == &one ? "secretout " : "secretin ") + base64(counting(40)));
         s->say(hash.empty() && enc.empty() ? "alg clear" : "alg " + hash + " " + enc);
@@ -205,13 +198,11 @@ TEST_F(Devssl, ForgetsTheFirstChannel) {
   near = File();
   ok(Syswrite(far, bytes("\x80\x01x\x80")));
   EXPECT_EQ(readsome(s.data), "x");
-  int64_t fd[2];
-  ok(Syspipe(fd));
-  s.say(fmt::format("fd {}", fd[0]));
+  const auto [one, other] = newpipe();
+  s.say(fmt::format("fd {}", one.fd));
   EXPECT_EQ(readsome(far), "");  // closed
-  ok(Syswrite(fd[1], bytes("\x80\x03new")));
+  ok(Syswrite(other, bytes("\x80\x03new")));
   EXPECT_EQ(readsome(s.data), "new");
-  for (int64_t f : fd) ok(Sysclose(f));
 }
 
 TEST_F(Devssl, NotesCutNoRecord) {

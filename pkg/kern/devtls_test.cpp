@@ -63,9 +63,7 @@ TEST_F(Devtls, GivesItsFilesToAnotherOwner) {
 
 TEST_F(Devtls, ChecksControlMessages) {
   Tls tls;
-  int64_t fd[2];
-  ok(Syspipe(fd));
-  const File near(fd[0]), far(fd[1]);
+  const auto [near, far] = newpipe();
   const std::string key = base64(counting(104));
   struct {
     std::string message, error;
@@ -76,13 +74,13 @@ TEST_F(Devtls, ChecksControlMessages) {
       {"alert 0", "must set fd before sending alerts"},
       {"hangup", "must set fd before sending alerts"},
       {"fd 1", "usage: fd open-fd version"},
-      {fmt::format("fd {} 0x200", fd[0]), "unsupported version"},
-      {fmt::format("fd {} 0x100000303", fd[0]), "unsupported version"},
+      {fmt::format("fd {} 0x200", near.fd), "unsupported version"},
+      {fmt::format("fd {} 0x100000303", near.fd), "unsupported version"},
       {"fd -1 0x303", "bad arg in system call"},
       {"fd 99 0x303", "fd out of range or not open"},
       {fmt::format("fd {} 0x303", tls.ctl.fd), "inappropriate use of fd"},
-      {fmt::format("fd {} 01403\n", fd[0]), ""},
-      {fmt::format("fd {} 771", fd[0]), "device or object already in use"},
+      {fmt::format("fd {} 01403\n", near.fd), ""},
+      {fmt::format("fd {} 771", near.fd), "device or object already in use"},
       {"secret sha1 aes_128_cbc 1 " + key, "must set fd and version before secrets"},
       {"changecipher", "cannot change cipher spec without setting secret"},
       {"version 771", ""},
@@ -117,16 +115,14 @@ TEST_F(Devtls, CannotCarryItself) {
   one.say(fmt::format("fd {} 0x303", two.data.fd));
   EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", one.data.fd)), Ebadusefd);
 
-  const File ssl(ok(Sysopen("#D/ssl/clone", ORDWR)));
-  ok(Syswrite(ssl, bytes(fmt::format("fd {}", one.data.fd))));
-  EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", ssl.fd)), Ebadusefd);
+  Conversation ssl("#D/ssl/");
+  ssl.say(fmt::format("fd {}", one.data.fd));
+  EXPECT_EQ(two.refuses(fmt::format("fd {} 0x303", ssl.ctl.fd)), Ebadusefd);
 }
 
 // On the caller's descriptor 2.
 TEST_F(Devtls, ShowsWhatItDoes) {
-  int64_t fd[2];
-  ok(Syspipe(fd));
-  const File in(fd[0]), out(fd[1]);
+  const auto [in, out] = newpipe();
   ASSERT_EQ(ok(Sysdup(out, -1)), 2);
   Tls tls;
   const File far = tls.carry();
@@ -152,13 +148,10 @@ TEST_F(Devtls, TalksToItselfInEverySuite) {
       for (const TlsEncalg& enc : tlsencrypttab) {
         if (hash.name == "sha256" && version == SSL3Version) continue;
         SCOPED_TRACE(fmt::format("{:x} {} {}", version, hash.name, enc.name));
-        int64_t fd[2];
-        ok(Syspipe(fd));
         Tls side[2];
+        side[1].say(fmt::format("fd {} {:#x}", side[0].carry(version).fd, version));
         const std::string key = base64(counting(2 * (hash.maclen + enc.keylen + enc.ivlen)));
         for (int i : {0, 1}) {
-          side[i].say(fmt::format("fd {} {:#x}", fd[i], version));
-          ok(Sysclose(fd[i]));
           side[i].say(fmt::format("version {:#x}", version));
           side[i].say(
               fmt::format("secret {} {} {} {}", hash.name, enc.name, i, key.empty() ? "''" : key));
@@ -363,17 +356,14 @@ class Notes : public KernTest, public testing::WithParamInterface<std::string_vi
       far = tls.carry();
       peer = std::make_unique<Tlspeer>(far);
     } else if (GetParam() == "SSL") {
-      int64_t fd[2];
-      ok(Syspipe(fd));
-      for (int64_t& end : fd) {
-        const File ctl(ok(Sysopen("#D/ssl/clone", ORDWR)));
-        ok(Syswrite(ctl, bytes(fmt::format("fd {}", end))));
-        ok(Sysclose(end));
-        end = ok(Sysopen("#D/ssl/" + readsome(ctl, 9, 0) + "/data", ORDWR));
+      auto [near, end] = newpipe();
+      for (File* f : {&near, &end}) {
+        Conversation ssl("#D/ssl/");
+        ssl.say(fmt::format("fd {}", f->fd));
+        *f = ssl.open("data");
       }
-      tls.say(fmt::format("fd {} 0x303", fd[0]));
-      ok(Sysclose(fd[0]));
-      far = File(fd[1]);
+      tls.say(fmt::format("fd {} 0x303", near.fd));
+      far = std::move(end);
       peer = std::make_unique<Tlspeer>(far);
     } else {
       Peer listener(SOCK_STREAM);

@@ -67,15 +67,14 @@ inline Message drawon(int dst, const Rectangle& r, int src, int mask) {
 // One who has opened draw/new: a number, and the files of its directory.
 class DrawClient {
  public:
-  DrawClient() : ctl(ok(Sysopen("#i/draw/new", ORDWR))), screen(info()), number(std::stoi(screen)) {
-    data = ok(Sysopen(file("data"), ORDWR));
-  }
-  ~DrawClient() { leave(); }
+  DrawClient()
+      : ctl("#i/draw/new", ORDWR),
+        screen(info()),
+        number(std::stoi(screen)),
+        data(file("data"), ORDWR) {}
   void leave() {
-    if (ctl < 0) return;
-    ok(Sysclose(data));
-    ok(Sysclose(ctl));
-    ctl = -1;
+    data = File();
+    ctl = File();
   }
   std::string file(std::string_view name) const {
     return fmt::format("#i/draw/{}/{}", number, name);
@@ -92,9 +91,10 @@ class DrawClient {
     return base::le<uint32_t>(reinterpret_cast<const uint8_t*>(bytes.data())) & 0xFFFFFF;
   }
 
-  int64_t ctl, data = -1;
+  File ctl;
   std::string screen;  // its description
   int number;
+  File data;
 };
 
 // A screen of 640 by 480 pixels, and what of it has been shown.

@@ -31,6 +31,29 @@ inline std::string refused(std::string_view name, int64_t mode) {
   return error.substr(0, error.find(": '"));
 }
 
+// A descriptor that is closed at its end.
+struct File {
+  explicit File(int64_t fd = -1) : fd(fd) {}
+  File(std::string_view name, int64_t mode) : fd(ok(Sysopen(name, mode))) {}
+  File(File&& other) : fd(std::exchange(other.fd, -1)) {}
+  File& operator=(File&& other) {
+    std::swap(fd, other.fd);
+    return *this;
+  }
+  ~File() {
+    if (fd >= 0) ok(Sysclose(fd));
+  }
+  operator int64_t() const { return fd; }
+  int64_t fd;
+};
+
+// The two ends of a new pipe.
+inline std::pair<File, File> newpipe() {
+  int64_t fd[2];
+  ok(Syspipe(fd));
+  return {File(fd[0]), File(fd[1])};
+}
+
 // Another process of the caller's groups. Its end waits until the process is gone.
 class Process {
  public:
@@ -65,17 +88,32 @@ inline std::string readsome(int64_t fd, size_t most = 20000, int64_t offset = -1
   text.resize(size_t(std::max<int64_t>(n, 0)));
   return text;
 }
-inline std::string get(std::string_view name) {
-  int64_t fd = ok(Sysopen(name, OREAD));
-  std::string text = readsome(fd);
-  ok(Sysclose(fd));
-  return text;
+// Why nothing can be read into a buffer of this size.
+inline std::string readerror(int64_t fd, size_t size = 100) {
+  std::vector<uint8_t> buf(size);
+  return failed(Sysread(fd, buf));
 }
+inline std::string get(std::string_view name) { return readsome(File(name, OREAD)); }
 inline void put(std::string_view name, std::string_view text) {
-  int64_t fd = ok(Syscreate(name, OWRITE, 0666));
-  EXPECT_EQ(ok(Syswrite(fd, bytes(text))), std::ssize(text));
-  ok(Sysclose(fd));
+  const File file(ok(Syscreate(name, OWRITE, 0666)));
+  EXPECT_EQ(ok(Syswrite(file, bytes(text))), std::ssize(text));
 }
+
+// A conversation of a device, by the ctl file that its `clone` becomes.
+struct Conversation {
+  explicit Conversation(const std::string& device)
+      : ctl(device + "clone", ORDWR), dir(device + readsome(ctl) + "/") {}
+
+  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
+  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
+  File open(std::string_view file, int64_t mode = ORDWR) {
+    return File(dir + std::string(file), mode);
+  }
+  std::string text(std::string_view file) { return get(dir + std::string(file)); }
+
+  File ctl, data;
+  const std::string dir;
+};
 
 // The entries that an open directory still has, read through a buffer of this
 // size, and after them the error that ended the listing, if any.
@@ -96,10 +134,7 @@ inline std::vector<Dir> entries(int64_t fd, size_t size = 8192, std::string* err
 }
 // All entries of a directory.
 inline std::vector<Dir> entries(std::string_view name, size_t size = 8192) {
-  int64_t fd = ok(Sysopen(name, OREAD));
-  std::vector<Dir> all = entries(fd, size);
-  ok(Sysclose(fd));
-  return all;
+  return entries(File(name, OREAD), size);
 }
 // An entry as Syswstat takes it.
 inline std::vector<uint8_t> packed(const Dir& d) {

@@ -46,13 +46,12 @@ class Mount : public KernTest {
       }
       std::ifstream in(host / d.Name, std::ios::binary);
       std::string want((std::istreambuf_iterator<char>(in)), {}), have;
-      int64_t fd = ok(Sysopen(guest + "/" + d.Name, OREAD));
+      const File file(guest + "/" + d.Name, OREAD);
       while (have.size() < want.size() + 1) {
-        std::string part = readsome(fd, 70000);
+        std::string part = readsome(file, 70000);
         if (part.empty()) break;
         have += part;
       }
-      ok(Sysclose(fd));
       EXPECT_EQ(std::ssize(want), d.Length);
       EXPECT_TRUE(have == want) << guest << "/" << d.Name;
       files++;

@@ -73,12 +73,9 @@ class Caller {
 class ScriptTest : public KernTest {
  protected:
   ScriptTest() {
-    int64_t fd[2];
-    ok(Syspipe(fd));
-    client = Fdtochan(fd[0], ORDWR, false);
-    server = Fdtochan(fd[1], ORDWR, false);
-    ok(Sysclose(fd[0]));
-    ok(Sysclose(fd[1]));
+    const auto [one, other] = newpipe();
+    client = Fdtochan(one, ORDWR, false);
+    server = Fdtochan(other, ORDWR, false);
   }
   ~ScriptTest() override { server.reset(); }  // first: then nobody waits for answers
 

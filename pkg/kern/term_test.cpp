@@ -35,7 +35,7 @@ class Textwindow : public KernTest {
   }
 
   // What the host shows after these texts, each drawn by itself.
-  static Picture picture(std::initializer_list<std::string_view> texts) {
+  static Picture picture(const std::vector<std::string_view>& texts) {
     {
       std::lock_guard lock(Drawlock);
       screenwin();
@@ -87,10 +87,7 @@ TEST_F(Textwindow, ControlCharactersMoveAndErase) {
   for (auto& c : cases) {
     const Picture same = picture({c.same});
     EXPECT_NE(same, picture({})) << c.same;
-    const Picture drawn = c.texts.size() == 1   ? picture({c.texts[0]})
-                          : c.texts.size() == 2 ? picture({c.texts[0], c.texts[1]})
-                                                : picture({c.texts[0], c.texts[1], c.texts[2]});
-    EXPECT_TRUE(drawn == same) << c.same;
+    EXPECT_TRUE(picture(c.texts) == same) << c.same;
   }
 }
 

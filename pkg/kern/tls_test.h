@@ -35,61 +35,22 @@ inline std::string base64(std::string_view data) {
   return text;
 }
 
-// A descriptor that is closed at its end.
-struct File {
-  explicit File(int64_t fd = -1) : fd(fd) {}
-  File(File&& other) : fd(std::exchange(other.fd, -1)) {}
-  File& operator=(File&& other) {
-    std::swap(fd, other.fd);
-    return *this;
-  }
-  ~File() {
-    if (fd >= 0) ok(Sysclose(fd));
-  }
-  operator int64_t() const { return fd; }
-  int64_t fd;
-};
-
 // A connection to a port of this machine.
 inline File dial(uint16_t port) {
-  const File ctl(ok(Sysopen("#I/tcp/clone", ORDWR)));
-  const std::string number = readsome(ctl);
-  ok(Syswrite(ctl, bytes(fmt::format("connect 127.0.0.1!{}", port))));
-  return File(ok(Sysopen("#I/tcp/" + number + "/data", ORDWR)));
+  Conversation c("#I/tcp/");
+  c.say(fmt::format("connect 127.0.0.1!{}", port));
+  return c.open("data");
 }
-
-// Why nothing can be read.
-inline std::string readerror(int64_t fd) {
-  std::string buf(100, 0);
-  return failed(Sysread(fd, base::bytesof(buf)));
-}
-
-// A conversation of the device that has this directory.
-struct Conversation {
-  explicit Conversation(const std::string& device)
-      : ctl(ok(Sysopen(device + "clone", ORDWR))), dir(device + readsome(ctl) + "/") {}
-
-  void say(std::string_view message) { ok(Syswrite(ctl, bytes(message))); }
-  std::string refuses(std::string_view message) { return failed(Syswrite(ctl, bytes(message))); }
-  File open(std::string_view file) { return File(ok(Sysopen(dir + std::string(file), ORDWR))); }
-
-  File ctl, data;
-  const std::string dir;
-};
 
 struct Tls : Conversation {
   Tls() : Conversation("#a/tls/") {}
 
   // Lets a new pipe carry it, whose other end it returns.
   File carry(int version = 0x303) {
-    int64_t fd[2];
-    ok(Syspipe(fd));
-    File near(fd[0]), far(fd[1]);
+    auto [near, far] = newpipe();
     say(fmt::format("fd {} {:#x}", near.fd, version));
-    return far;
+    return std::move(far);
   }
-
-  std::string text(std::string_view file) { return get(dir + std::string(file)); }
 
   File hand;
 };
