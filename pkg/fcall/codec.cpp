@@ -186,6 +186,14 @@ uint32_t ConvD2M(const Dir& d, Buffer buf) {
   return uint32_t(sizer.size);
 }
 
+std::vector<uint8_t> packed(const Dir& d) {
+  Sizer sizer{2};
+  entry(sizer, d);
+  std::vector<uint8_t> buf(sizer.size);
+  ConvD2M(d, buf);
+  return buf;
+}
+
 uint32_t ConvM2D(Bytes buf, Dir& d) {
   if (buf.size() < STATFIXLEN) return 0;
   Reader reader{base::ByteReader(buf)};

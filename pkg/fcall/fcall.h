@@ -143,17 +143,21 @@ uint32_t ConvM2S(Bytes buf, Fcall& f);
 // Packs an entry: the bytes written. A buffer too short for it gets the size
 // field only, 2 bytes, so that a caller learns the size needed: the field plus 2.
 uint32_t ConvD2M(const Dir& d, Buffer buf);
+std::vector<uint8_t> packed(const Dir& d);  // the whole of it
 // Unpacks an entry: the bytes used, or 0. The size field is not looked at.
 uint32_t ConvM2D(Bytes buf, Dir& d);
 // 0 when buf is exactly one well-formed entry, else -1.
 int Statcheck(Bytes buf);
 
 // Numbers at the start of a view that is at least as long as they are.
-inline uint8_t GBIT8(Bytes p) { return p[0]; }
 inline uint16_t GBIT16(Bytes p) { return base::le<uint16_t>(p.data()); }
 inline uint32_t GBIT32(Bytes p) { return base::le<uint32_t>(p.data()); }
 inline uint64_t GBIT64(Bytes p) { return base::le<uint64_t>(p.data()); }
 inline void PBIT16(Buffer p, uint16_t v) { base::putle(p.data(), v); }
 inline void PBIT32(Buffer p, uint32_t v) { base::putle(p.data(), v); }
+// The name in a packed entry.
+inline std::string_view entryname(Bytes p) {
+  return base::textof(p.subspan(43, GBIT16(p.subspan(41))));
+}
 
 }  // namespace fcall

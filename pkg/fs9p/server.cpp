@@ -39,7 +39,7 @@ std::string parent(const std::string& name) {
 // Cuts a stream into messages.
 class Input {
  public:
-  explicit Input(Stream& stream) : stream_(stream), buf_(kMaxmsg) {}
+  explicit Input(Socket& stream) : stream_(stream), buf_(kMaxmsg) {}
 
   // The next message, valid until the next call.
   base::Result<Bytes> next() {
@@ -70,7 +70,7 @@ class Input {
     return {};
   }
 
-  Stream& stream_;
+  Socket& stream_;
   std::vector<uint8_t> buf_;
   size_t begin_ = 0, end_ = 0;  // bytes read and not used yet
   size_t size_ = 0;             // of the message given out, at begin_
@@ -135,7 +135,7 @@ Server::Server(std::shared_ptr<Tree> fsys, std::string uid, std::string gid, siz
       paths_{{".", 0}},
       cache_(cache) {}
 
-base::Err Server::Serve(Stream& stream) {
+base::Err Server::Serve(Socket& stream) {
   Connection conn;
   Input input(stream);
   std::vector<uint8_t> out(kMaxmsg);
@@ -276,19 +276,15 @@ base::Result<std::vector<uint8_t>> Server::stat(const std::string& name) {
   std::optional<Info> info = fsys_->stat(name);
   if (!info) return ErrNotExist;
   const uint32_t time = uint32_t(info->mtime);
-  Dir d{.Qid = qid(name, info->dir),
-        .Mode = (info->perm & 0777) | (info->dir ? DMDIR : 0),
-        .Atime = time,
-        .Mtime = time,
-        .Length = info->dir ? 0 : info->size,
-        .Name = name == "." ? "/" : name.substr(name.rfind('/') + 1),
-        .Uid = uid_,
-        .Gid = gid_,
-        .Muid = uid_};
-  std::vector<uint8_t> packed(STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() +
-                              d.Muid.size());
-  ConvD2M(d, packed);
-  return packed;
+  return packed({.Qid = qid(name, info->dir),
+                 .Mode = (info->perm & 0777) | (info->dir ? DMDIR : 0),
+                 .Atime = time,
+                 .Mtime = time,
+                 .Length = info->dir ? 0 : info->size,
+                 .Name = name == "." ? "/" : name.substr(name.rfind('/') + 1),
+                 .Uid = uid_,
+                 .Gid = gid_,
+                 .Muid = uid_});
 }
 
 base::Result<SharedContents> Server::contents(const std::string& name) {

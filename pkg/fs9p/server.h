@@ -16,7 +16,7 @@
 
 #include "base/error.h"
 #include "pkg/fcall/fcall.h"
-#include "pkg/fs9p/stream.h"
+#include "pkg/fs9p/socket.h"
 #include "pkg/fs9p/tree.h"
 
 namespace fs9p {
@@ -54,7 +54,7 @@ class Server {
 
   // Answers the stream's requests until it ends or carries something that is no
   // message; the error says which.
-  base::Err Serve(Stream& stream);
+  base::Err Serve(Socket& stream);
 
   // Empties the cache, from any task.
   void Trim() { cache_.clear(); }

@@ -271,16 +271,13 @@ class Rubbish {
             uint8_t(chance(10) ? random_() : chance(2) * QTDIR)};
   }
   std::vector<uint8_t> entry() {
-    fcall::Dir d{.Qid = qid(),
-                 .Mode = uint32_t(random_()),
-                 .Length = int64_t(random_()) << random_() % 33,
-                 .Name = name(),
-                 .Uid = name(),
-                 .Gid = name(),
-                 .Muid = name()};
-    std::vector<uint8_t> b(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() +
-                           d.Muid.size());
-    b.resize(fcall::ConvD2M(d, b));
+    std::vector<uint8_t> b = fcall::packed({.Qid = qid(),
+                                            .Mode = uint32_t(random_()),
+                                            .Length = int64_t(random_()) << random_() % 33,
+                                            .Name = name(),
+                                            .Uid = name(),
+                                            .Gid = name(),
+                                            .Muid = name()});
     if (chance(20) && !b.empty()) b[random_() % b.size()] = uint8_t(random_());
     return b;
   }

@@ -58,11 +58,8 @@ static std::vector<uint8_t> mountedentry(Bytes entry) {
   }
   try {
     Dir d = Dirchanstat(*file);
-    d.Name.assign(reinterpret_cast<const char*>(&entry[43]), GBIT16(entry.subspan(41)));
-    std::vector<uint8_t> shown(fcall::STATFIXLEN + d.Name.size() + d.Uid.size() + d.Gid.size() +
-                               d.Muid.size());
-    shown.resize(fcall::ConvD2M(d, shown));
-    return shown;
+    d.Name = fcall::entryname(entry);
+    return packed(d);
   } catch (const Kerror& e) {
     if (e.Text == Eintr) throw;  // or a process could not be killed while servers hang
     return {};

@@ -136,12 +136,7 @@ inline std::vector<Dir> entries(int64_t fd, size_t size = 8192, std::string* err
 inline std::vector<Dir> entries(std::string_view name, size_t size = 8192) {
   return entries(File(name, OREAD), size);
 }
-// An entry as Syswstat takes it.
-inline std::vector<uint8_t> packed(const Dir& d) {
-  std::vector<uint8_t> buf(1000);
-  buf.resize(fcall::ConvD2M(d, buf));
-  return buf;
-}
+using fcall::packed;  // an entry as Syswstat takes it
 inline std::string names(const std::vector<Dir>& dirs) {
   std::string all;
   for (const Dir& d : dirs) all += (all.empty() ? "" : " ") + d.Name;

@@ -77,7 +77,7 @@ static int64_t stat(Chan& c, Buffer buf) {
 }
 
 static int64_t wstat(Chan& c, Bytes entry) {
-  if (c.Ismtpt && fcall::GBIT16(entry.subspan(41)) > 0) {
+  if (c.Ismtpt && !fcall::entryname(entry).empty()) {
     std::string_view path = c.Path ? c.Path->S : "<nil path>"sv;
     Namelenerror(path, path.size(), "is a mount point");
   }
@@ -95,10 +95,9 @@ static void attach(Chan& what, std::string_view onto, int64_t flag, std::string_
 
 void Validstat(Bytes entry) {
   if (fcall::Statcheck(entry) < 0) Error("malformed stat buffer");
-  size_t size = fcall::GBIT16(entry.subspan(41));
-  std::string_view name(reinterpret_cast<const char*>(&entry[43]), size);
+  std::string_view name = fcall::entryname(entry);
   // Longer names are for the device to judge.
-  if (size < 64 && name != "/") validname0(name, false);
+  if (name.size() < 64 && name != "/") validname0(name, false);
 }
 
 // ---- Names ----

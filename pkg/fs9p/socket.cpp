@@ -1,4 +1,4 @@
-#include "pkg/fs9p/stream.h"
+#include "pkg/fs9p/socket.h"
 
 #include <sys/socket.h>
 
