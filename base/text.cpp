@@ -92,7 +92,10 @@ std::string basename(std::string_view path) {
 
 std::string hosterror(int error) {
   char buf[256];
-  std::string text = strerror_r(error, buf, sizeof buf);
+  return smallfirst(strerror_r(error, buf, sizeof buf));
+}
+
+std::string smallfirst(std::string text) {
   // An acronym keeps its letters: "RPC struct is bad".
   if (text.size() > 1 && !std::isupper(uint8_t(text[1])))
     text[0] = char(std::tolower(uint8_t(text[0])));

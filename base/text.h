@@ -38,5 +38,6 @@ std::string basename(std::string_view path);
 
 // What the host says of errno, as our messages have it: with a small first letter.
 std::string hosterror(int error);
+std::string smallfirst(std::string text);  // that letter alone
 
 }  // namespace base

@@ -11,7 +11,6 @@
 #include <zip.h>
 
 #include <algorithm>
-#include <cctype>
 #include <ctime>
 #include <map>
 #include <mutex>
@@ -37,10 +36,7 @@ struct Entry {
 base::Err ziperror(zip_error_t* error) {
   if (zip_error_system_type(error) == ZIP_ET_SYS && zip_error_code_system(error))
     return base::Err(base::hosterror(zip_error_code_system(error)));
-  std::string text = zip_error_strerror(error);
-  if (text.size() > 1 && std::islower(uint8_t(text[1])))
-    text[0] = char(std::tolower(uint8_t(text[0])));
-  return base::Err(text);
+  return base::Err(base::smallfirst(zip_error_strerror(error)));
 }
 
 // Takes the first element off a path.
