@@ -1,13 +1,18 @@
-// Tables that are made when somebody first needs them.
+// What there is once in the program, made when somebody first needs it.
 #pragma once
 
 namespace base {
 
-// The one T of the program. It is never destroyed, since tasks may use it up to the very end.
+// The only T. It is never destroyed, since tasks may use it up to the very end.
+template <class T>
+T& sole() {
+  static T& made = *new T;
+  return made;
+}
+// The same for tables, which nobody changes.
 template <class T>
 const T& once() {
-  static const T& made = *new T;
-  return made;
+  return sole<T>();
 }
 
 }  // namespace base

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/once.h"
 #include "base/task.h"
 
 namespace base {
@@ -67,11 +68,7 @@ class Timers {
   TimerId last_ = 0;
 };
 
-// Never destroyed: timers may be set until the program has ended.
-Timers& timers() {
-  static Timers* all = new Timers;
-  return *all;
-}
+Timers& timers() { return sole<Timers>(); }
 
 }  // namespace
 

@@ -2,6 +2,7 @@
 
 #include "pkg/kern/chan.h"
 
+#include "base/once.h"
 #include "pkg/kern/dev.h"
 #include "pkg/kern/error.h"
 #include "pkg/kern/pgrp.h"
@@ -43,10 +44,7 @@ class Fids {
 };
 }  // namespace
 
-static Fids& fids() {
-  static Fids& all = *new Fids;  // channels may be closed until the very end
-  return all;
-}
+static Fids& fids() { return base::sole<Fids>(); }
 
 ChanRef Newchan() {
   ChanRef c(new Chan);

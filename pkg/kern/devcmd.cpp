@@ -17,6 +17,7 @@
 #include <mutex>
 
 #include "base/bytes.h"
+#include "base/once.h"
 #include "base/process.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
@@ -99,10 +100,7 @@ struct Conversations {
 };
 }  // namespace
 
-static Conversations& cmd() {
-  static auto& all = *new Conversations;
-  return all;
-}
+static Conversations& cmd() { return base::sole<Conversations>(); }
 
 static CmdConv& convof(const Qid& qid) {
   std::lock_guard lock(cmd().L);

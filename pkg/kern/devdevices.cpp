@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/once.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/hostcall.h"
@@ -32,10 +33,7 @@ struct Devices {
 };
 }  // namespace
 
-static Devices& devices() {
-  static auto& all = *new Devices;
-  return all;
-}
+static Devices& devices() { return base::sole<Devices>(); }
 
 void Setdevicefs(std::shared_ptr<Devicefs> fs) {
   std::lock_guard lock(devices().lock);

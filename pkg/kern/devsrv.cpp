@@ -13,6 +13,7 @@
 #include <shared_mutex>
 
 #include "base/bytes.h"
+#include "base/once.h"
 #include "base/words.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
@@ -39,10 +40,7 @@ struct Registry {
 
 }  // namespace
 
-static Registry& registry() {
-  static Registry& r = *new Registry;
-  return r;
-}
+static Registry& registry() { return base::sole<Registry>(); }
 
 static std::vector<Service>::iterator byname(std::string_view name) {
   return std::ranges::find(registry().services, name, &Service::name);
