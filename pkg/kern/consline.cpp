@@ -12,6 +12,7 @@
 
 #include <algorithm>
 
+#include "pkg/kern/error.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/keys.h"
 
@@ -109,7 +110,7 @@ static void command(std::string_view word) {
 }
 
 void Writeconsctl(std::string_view message) {
-  message = message.substr(0, message.find('\0'));
+  message = cstr(message);
   for (;;) {
     command(message);
     size_t blank = message.find(' ');

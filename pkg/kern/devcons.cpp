@@ -86,9 +86,6 @@ static int consgen(Chan& c, std::string_view name, Table tab, int i, Dir& dp) {
   return n;
 }
 
-using base::textof;
-static std::string_view beforenul(std::string_view text) { return text.substr(0, text.find('\0')); }
-
 // ---- The clipboard ----
 
 // What an open snarf file keeps: for a reader the clipboard as it was at offset 0,
@@ -180,7 +177,7 @@ static int64_t readsysname(int64_t offset, Buffer buf) {
 
 static void writesysname(std::string_view text, int64_t offset) {
   if (offset != 0 || text.empty() || text.size() > 255) Error(Ebadarg);
-  std::string_view name = beforenul(text);
+  std::string_view name = cstr(text);
   if (name.ends_with('\n')) name.remove_suffix(1);
   std::scoped_lock lock(namelock);
   Sysname = name;
@@ -190,7 +187,7 @@ static void writehostowner(std::string_view text) {
   if (up->User != Eve) Error(Eperm);
   if (text.empty()) Error(Ebadarg);
   if (text.size() >= KNAMELEN) Error(Enamelong);
-  std::string name(beforenul(text));
+  std::string name(cstr(text));
   if (name == Eve) return;
   srvrenameuser(Eve, name);
   Eve = name;
@@ -254,7 +251,7 @@ static ChanRef consopen(ChanRef c, int omode) {
       break;
     case Qkprint:
       openkprint();
-      c->Iounit = Qiomaxatomic;
+      c->Iounit = Maxatomic;
       break;
     case Qsnarf:
       needscreen();
@@ -273,7 +270,7 @@ static void consclose(Chan& c) {
     case Qkprint:
       return closekprint();
     case Qsnarf:
-      if (c.Mode == OWRITE) Clipwrite(beforenul(c.aux<Snarf>().text));
+      if (c.Mode == OWRITE) Clipwrite(cstr(c.aux<Snarf>().text));
   }
 }
 
@@ -330,7 +327,7 @@ static int64_t consread(Chan& c, Buffer buf, int64_t offset) {
 }
 
 static int64_t conswrite(Chan& c, Bytes data, int64_t offset) {
-  std::string_view text = textof(data);
+  std::string_view text = base::textof(data);
   switch (c.Qid.Path) {
     case Qbintime:
     case Qtime:

@@ -242,7 +242,7 @@ static int64_t csread(Chan& c, Buffer buf, int64_t offset) {
 }
 
 static void cswrite(Chan& c, std::string_view request) {
-  std::string text = translate(request.substr(0, request.find('\0')));
+  std::string text = translate(cstr(request));
   auto& answer = c.aux<Answer>();
   std::lock_guard lock(answer.L);
   answer.Text = std::move(text);

@@ -211,8 +211,7 @@ class Numbers {
 
 // A record as it is written: a letter and numbers.
 static std::string_view recordof(Bytes data) {
-  std::string_view text = base::textof(data);
-  text = text.substr(0, text.find('\0'));
+  const std::string_view text = cstr(base::textof(data));
   if (text.empty()) Error(Eshort);
   return text;
 }

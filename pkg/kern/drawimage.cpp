@@ -195,7 +195,7 @@ std::shared_ptr<DName> findname(std::string_view name) {
 }
 
 void publish(std::string_view text, int clientid, DImage& d) {
-  std::string name(text.substr(0, text.find('\0')));
+  std::string name(cstr(text));
   if (findname(name)) Error("image name in use");
   Held memory = clientid ? hold() : Held();  // the kernel's own name always has room
   std::shared_ptr<DName> record(new DName{name, clientid, &d, std::move(memory)});

@@ -35,7 +35,7 @@ bool Quietly(const std::function<void()>& cleanup) {
 }
 
 std::string Kstrcpy(std::string_view text, int n) {
-  text = text.substr(0, text.find('\0'));
+  text = cstr(text);
   if (std::ptrdiff_t(text.size()) < n) return std::string(text);
   if (n < 4) return std::string(text.substr(0, n > 0 ? n - 1 : 0));
   // Room for the dots costs a whole character, however long it is.

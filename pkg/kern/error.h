@@ -78,8 +78,9 @@ base::Err Waserrorfn(F&& body) {
 // here, and up->Errstr stays as it was. False when it failed.
 bool Quietly(const std::function<void()>& cleanup);
 
-// The text up to its first NUL; one that does not fit n - 1 bytes ends in "...",
-// never inside a character.
+// The text up to its first NUL.
+inline std::string_view cstr(std::string_view text) { return text.substr(0, text.find('\0')); }
+// The same; one that does not fit n - 1 bytes ends in "...", never inside a character.
 std::string Kstrcpy(std::string_view text, int n);
 
 // Console output for diagnostics: at most 255 bytes. Needs no process, never fails.

@@ -23,7 +23,7 @@ constexpr size_t MAXDEVPART = 127;  // bytes of its "#x..." part
 constexpr size_t DIRSIZE = 113;     // a packed entry with names of usual length
 
 std::string_view validname0(std::string_view name, bool slashok) {
-  name = name.substr(0, name.find('\0'));
+  name = cstr(name);
   if (name.size() > MAXNAME) Error(Enamelong);
   for (unsigned char c : name)
     if (c < 0x20 || c == 0x7F || (c == '/' && !slashok)) {
@@ -362,7 +362,7 @@ Dir Dirchanstat(Chan& c) {
 }
 
 std::string Cleanname(std::string_view name) {
-  name = name.substr(0, name.find('\0'));
+  name = cstr(name);
   std::string clean = name.starts_with('/') ? "/" : "";
   const bool rooted = !clean.empty();
   size_t limit = clean.size();  // what ".." cannot remove

@@ -4,12 +4,11 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "pkg/kern/error.h"
 
 namespace kern {
-
-static std::string_view cstr(std::string_view text) { return text.substr(0, text.find('\0')); }
 
 static constexpr std::string_view kBlanks = " \t\r\n";
 
@@ -51,10 +50,9 @@ std::vector<std::string> Tokenize(std::string_view text, size_t max) {
 }
 
 Cmdbuf Parsecmd(Bytes message) {
-  std::string text(message.begin(), message.end());
-  if (text.ends_with('\n')) text.pop_back();
-  auto words = Tokenize(text, SIZE_MAX);
-  return {std::move(text), std::move(words)};
+  std::string_view text = base::textof(message);
+  if (text.ends_with('\n')) text.remove_suffix(1);
+  return {Tokenize(text, SIZE_MAX)};
 }
 
 const Cmdtab& Lookupcmd(const Cmdbuf& cb, std::span<const Cmdtab> table) {

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+#include "base/once.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
 
@@ -15,11 +16,8 @@ namespace kern {
 
 void (*prng)(Buffer buf) = Randomread;
 
-static void wipe(std::string& text) { OPENSSL_cleanse(text.data(), text.capacity()); }
-
 Secretcmd::~Secretcmd() {
-  wipe(Buf);
-  for (std::string& word : F) wipe(word);
+  for (std::string& word : F) OPENSSL_cleanse(word.data(), word.capacity());
 }
 
 static int digit64(char c) {
@@ -62,11 +60,8 @@ BlockRef qgrab(BlockRef& b, int64_t n) {
 }
 
 static Lock carrierlock;
-// In the order in which they were made.
-static std::vector<const Carrier*>& carriers() {  // under carrierlock
-  static auto& all = *new std::vector<const Carrier*>;
-  return all;
-}
+// In the order in which they were made; under carrierlock.
+static auto& carriers() { return base::sole<std::vector<const Carrier*>>(); }
 
 Carrier::Carrier(ChanRef channel, const void* conversation, bool advances)
     : c(std::move(channel)), conversation_(conversation), advances_(advances) {
