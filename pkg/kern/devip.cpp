@@ -332,14 +332,14 @@ static int64_t ipstat(Chan& c, Buffer buf) {
 }
 
 // Opens a ctl or data file of a conversation that may be free.
-static void take(Chan& c, int omode) {
-  constexpr uint32_t need[] = {4, 2, 6, 0};
+static void take(Chan& c, int mode) {
+  constexpr uint32_t need[] = {4, 2, 6};
   Proto& p = protoof(c);
   std::lock_guard lock(p.L);
   IPConv& cv = *p.Conv[numberof(c)];
   std::lock_guard one(cv.L);
   uint32_t granted = up->User == cv.Owner ? cv.Perm >> 6 : cv.Perm;
-  if (need[omode & 3] & ~granted) Error(Eperm);
+  if (need[mode] & ~granted) Error(Eperm);
   if (cv.Inuse++ == 0) {
     cv.Owner = Kstrcpy(up->User, KNAMELEN);
     cv.Perm = 0660;
@@ -380,7 +380,7 @@ static ChanRef ipopen(ChanRef c, int omode) {
     }
     case Qctl:
     case Qdata:
-      take(*c, omode);
+      take(*c, mode);
       break;
     default:
       if ((omode & 3) != OREAD) Error(Eperm);

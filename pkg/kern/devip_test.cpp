@@ -244,6 +244,14 @@ TEST_F(NetTest, HandsOutEachConversationOnce) {
     }));
 }
 
+TEST_F(NetTest, BelongsToWhoDials) {
+  Conversation c("#I/tcp/");
+  up->User = "stranger";
+  for (int64_t mode : {OREAD, OWRITE, ORDWR, OEXEC})
+    EXPECT_EQ(refused(c.dir + "data", mode), Eperm) << mode;
+  up->User = Eve;
+}
+
 // Many processes do everything at once with one conversation.
 TEST_F(NetTest, SharedConversationsStaySound) {
   for (int round = 0; round < 20; round++) {
