@@ -122,4 +122,20 @@ struct Convtable {
   }
 };
 
+// A device's functions, by the function that gives its table.
+template <auto table>
+int convgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
+  return table().gen(c, i, dp);
+}
+template <auto table>
+int64_t convwstat(Chan& c, Bytes entry) {
+  return table().wstat(c, entry);
+}
+template <char32_t dc>
+ChanRef convattach(std::string_view spec) {
+  ChanRef c = Devattach(dc, spec);
+  c->Qid.Path = convQID(0, convQtopdir);
+  return c;
+}
+
 }  // namespace kern

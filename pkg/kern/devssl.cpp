@@ -321,18 +321,6 @@ static Convtable<Dstate>& dstate() {
 // The files that have a part in the conversation.
 static bool ofconversation(int type) { return type >= sslQdata && type <= sslQsecretout; }
 
-static int sslgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
-  return dstate().gen(c, i, dp);
-}
-
-static ChanRef sslattach(std::string_view spec) {
-  ChanRef c = Devattach('D', spec);
-  c->Qid.Path = convQID(0, convQtopdir);
-  return c;
-}
-
-static int64_t sslwstat(Chan& c, Bytes entry) { return dstate().wstat(c, entry); }
-
 static ChanRef sslopen(ChanRef c, int omode) {
   Openmode(omode);  // a bad mode must not count as an open file
   const int type = convTYPE(*c);
@@ -367,7 +355,7 @@ static BlockRef sslbread(Chan& c, int64_t n, int64_t offset) {
 }
 
 static int64_t sslread(Chan& c, Buffer buf, int64_t offset) {
-  if (Isdir(c)) return Devdirread(c, buf, {}, sslgen);
+  if (Isdir(c)) return Devdirread(c, buf, {}, convgen<dstate>);
   switch (convTYPE(c)) {
     case sslQctl:
       return Readstr(offset, buf, std::to_string(convCONV(c)));
@@ -404,14 +392,14 @@ static int64_t sslwrite(Chan& c, Bytes data, int64_t) {
 const Dev ssldevtab = {
     .Dc = 'D',
     .Name = "ssl",
-    .Gen = sslgen,
-    .Attach = sslattach,
+    .Gen = convgen<dstate>,
+    .Attach = convattach<'D'>,
     .Open = sslopen,
     .Close = sslclose,
     .Read = sslread,
     .Bread = sslbread,
     .Write = sslwrite,
-    .Wstat = sslwstat,
+    .Wstat = convwstat<dstate>,
 };
 
 }  // namespace kern

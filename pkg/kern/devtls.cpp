@@ -42,18 +42,6 @@ static Convtable<TlsRec>& tlsdevs() {
   return all;
 }
 
-static int tlsgen(Chan& c, std::string_view, Table, int i, Dir& dp) {
-  return tlsdevs().gen(c, i, dp);
-}
-
-static ChanRef tlsattach(std::string_view spec) {
-  ChanRef c = Devattach('a', spec);
-  c->Qid.Path = convQID(0, convQtopdir);
-  return c;
-}
-
-static int64_t tlswstat(Chan& c, Bytes entry) { return tlsdevs().wstat(c, entry); }
-
 // ---- Open and close ----
 
 static void claim(Chan& c, int omode) {  // under the table's lock
@@ -76,7 +64,7 @@ static ChanRef tlsopen(ChanRef c, int omode) {
     tlsdevs().clone(*c);
   else if (type > tlsQconvdir)
     claim(*c, omode);
-  c->Iounit = type == tlsQdata ? Qiomaxatomic : type == tlsQhand ? MaxRecLen : 0;
+  c->Iounit = type == tlsQdata ? Maxatomic : type == tlsQhand ? MaxRecLen : 0;
   return Opened(std::move(c), omode);
 }
 
@@ -208,12 +196,8 @@ static std::string_view tlsstate(int state) {
 static std::string status(TlsRec& tr) {
   std::scoped_lock in(tr.in.seclock);
   std::scoped_lock out(tr.out.seclock);
-  int state;
-  {
-    std::lock_guard lock(tr.statelk);
-    state = tr.state;
-  }
-  std::string text = fmt::format("State: {}\nVersion: {:#x}\n", tlsstate(state), tr.version.load());
+  std::string text =
+      fmt::format("State: {}\nVersion: {:#x}\n", tlsstate(stateof(tr)), tr.version.load());
   auto show = [&](std::string_view kind, std::string_view way, const SecretRef& s) {
     if (s)
       text += fmt::format("{0}Enc{1}: {2}\n{0}Hash{1}: {3}\n", kind, way, s->encalg, s->hashalg);
@@ -255,7 +239,7 @@ static BlockRef tlsbread(Chan& c, int64_t n, int64_t offset) {
 }
 
 static int64_t tlsread(Chan& c, Buffer buf, int64_t offset) {
-  if (Isdir(c)) return Devdirread(c, buf, {}, tlsgen);
+  if (Isdir(c)) return Devdirread(c, buf, {}, convgen<tlsdevs>);
   switch (convTYPE(c)) {
     case tlsQencalgs:
       return Readstr(offset, buf, Algnames(tlsencrypttab));
@@ -300,14 +284,14 @@ static int64_t tlswrite(Chan& c, Bytes data, int64_t) {
 const Dev tlsdevtab = {
     .Dc = 'a',
     .Name = "tls",
-    .Gen = tlsgen,
-    .Attach = tlsattach,
+    .Gen = convgen<tlsdevs>,
+    .Attach = convattach<'a'>,
     .Open = tlsopen,
     .Close = tlsclose,
     .Read = tlsread,
     .Bread = tlsbread,
     .Write = tlswrite,
-    .Wstat = tlswstat,
+    .Wstat = convwstat<tlsdevs>,
 };
 
 }  // namespace kern

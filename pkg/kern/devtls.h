@@ -66,6 +66,11 @@ struct TlsRec : Owned {
   BlockRef hprocessed;           // the message that it is in the middle of, under hqread
 };
 
+inline int stateof(TlsRec& tr) {
+  std::lock_guard lock(tr.statelk);
+  return tr.state;
+}
+
 // The error that a failed conversation gives those who are not told more.
 inline constexpr std::string_view Etls = "tls error", Etlshungup = "tls hungup";
 

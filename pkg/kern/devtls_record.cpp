@@ -356,11 +356,10 @@ static void tlsrecread1(TlsRec& tr) {
   }
   if (version != tr.version &&
       (tr.verset || version < MinProtoVersion || version > MaxProtoVersion)) {
-    const std::string_view text = base::textof(header);
     rcvError(tr, EProtocolVersion,
              fmt::format("devtls expected ver={:x}{}, saw (len={}) type={:x} ver={:x} '{}'",
                          tr.version.load(), tr.verset ? "/set" : "", length, type, version,
-                         text.substr(0, text.find('\0'))));
+                         cstr(base::textof(header))));
   }
   if (length <= 0 || length > MaxCipherRecLen)
     rcvError(tr, ERecordOverflow, fmt::format("bad record message length {}", length));
@@ -472,12 +471,7 @@ void closehand(TlsRec& tr) {
 
 void tlshangup(TlsRec& tr) {
   if (tr.c) {
-    int state;
-    {
-      std::lock_guard lock(tr.statelk);
-      state = tr.state;
-    }
-    const bool open = state & (SOpen | SHandshake | SRClose);
+    const bool open = stateof(tr) & (SOpen | SHandshake | SRClose);
     auto goodbye = [&] { open ? sendAlert(tr, ECloseNotify) : tr.c->flush(); };
     // A slow peer gets all of it, but nobody who was killed waits for one that does not read.
     if (open && up->Deadline.load() == Never)
