@@ -118,7 +118,7 @@ class Sensors : Provider, public mobile::Sensors {
 
 // ---- The kernel's side ----
 
-kern::Deviceresult result(interfaces::Transfer t) { return {t.Count, t.End, std::move(t.Error)}; }
+kern::Deviceresult result(interfaces::Transfer t) { return {t.Count, std::move(t.Error)}; }
 
 class Handle : public kern::Devicehandle {
  public:

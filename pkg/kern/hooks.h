@@ -143,8 +143,7 @@ struct Devicefile {
   uint32_t Perm;  // within 0777
 };
 struct Deviceresult {
-  int64_t Count = 0;
-  bool End = false;  // of the file
+  int64_t Count = 0;  // 0 at the end of the file
   base::Err Error;
 };
 class Devicehandle {  // closed by its end
