@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "pkg/fcall/fcall.h"
+#include "pkg/kern/lock.h"
 #include "pkg/kern/ref.h"
 
 namespace kern {

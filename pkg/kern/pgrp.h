@@ -52,7 +52,8 @@ struct Pgrp : Ref {
 
 inline constexpr int DELTAFD = 20;  // tables of descriptors have a multiple of it
 
-struct Fgrp : Ref {  // Lk guards the rest and is never held over a device call
+struct Fgrp : Ref {
+  Lock Lk;  // guards the rest; never held over a device call
   struct Slot {
     ChanRef C;
     uint8_t Flag = 0;  // CCEXEC
@@ -63,7 +64,8 @@ struct Fgrp : Ref {  // Lk guards the rest and is never held over a device call
 };
 
 struct Proc;
-struct Rgrp : Ref {  // Lk guards the chains and the Rend fields of who waits in them
+struct Rgrp : Ref {
+  Lock Lk;  // guards the chains and the Rend fields of who waits in them
   std::array<Proc*, 32> Rendhash{};
 };
 

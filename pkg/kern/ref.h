@@ -5,14 +5,10 @@
 #include <cstdint>
 #include <utility>
 
-#include "pkg/kern/lock.h"
-
 namespace kern {
 
-// The count of a shared kernel record, and the lock that guards the record's
-// other fields. A new record has one reference: its maker's.
+// The count of a shared kernel record. A new one has one reference: its maker's.
 struct Ref {
-  Lock Lk;
   std::atomic<int32_t> Count = 1;
 };
 inline int32_t Incref(Ref& r) { return r.Count.fetch_add(1, std::memory_order_relaxed) + 1; }
