@@ -37,7 +37,6 @@ struct Ufsinfo {
   std::unique_ptr<Hostfile> Fd;
   std::unique_ptr<fsdir> Dir;
   int64_t Offset = 0;
-  std::string Nextname;  // an entry that did not fit into the last read
 
   std::string path() {
     std::lock_guard lock(Lk);
@@ -109,7 +108,8 @@ static Qid fsqid(const fsroot& root, const std::string& place, const struct stat
           .Type = S_ISDIR(st.st_mode) ? QTDIR : QTFILE};
 }
 
-static Dir entry(const Chan& c, const Qid& qid, std::string_view name, const struct stat& st) {
+static Dir entry(const Chan& c, const Qid& qid, std::string_view name, const struct stat& st,
+                 const std::string& owner = Eve) {
   return {.Type = fstype,
           .Dev = c.Dev,
           .Qid = qid,
@@ -118,9 +118,9 @@ static Dir entry(const Chan& c, const Qid& qid, std::string_view name, const str
           .Mtime = uint32_t(st.st_mtime),
           .Length = st.st_size,
           .Name = std::string(name),
-          .Uid = Eve,
-          .Gid = Eve,
-          .Muid = Eve};
+          .Uid = owner,
+          .Gid = owner,
+          .Muid = owner};
 }
 
 // ---- Names ----
@@ -235,6 +235,30 @@ static void fsclose(Chan& c) {
 
 // ---- Contents ----
 
+namespace {
+struct Found {
+  std::string Name;
+  struct stat St = {};  // all zeros when the host does not tell it
+};
+}  // namespace
+
+// The next files of a directory whose entries, each `fixed` bytes and its name, fit into
+// so much room; none at the end. Many at once, and nothing is made of them yet: after each
+// call of the host everything else is slow for a while.
+static std::vector<Found> findsome(fsdir& dir, size_t room, size_t fixed) {
+  std::vector<Found> some;
+  some.reserve(64);
+  for (; some.size() < some.capacity() && dir.name(); dir.next()) {
+    const size_t size = fixed + strlen(dir.name());
+    if (size > room) break;
+    if (!dir.stat(some.emplace_back(dir.name()).St) && errno == ENOENT)
+      some.pop_back();  // removed since the host has listed it
+    else
+      room -= size;
+  }
+  return some;
+}
+
 // Entries from where the last read ended, or from the start.
 static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
   Ufsinfo& f = c.aux<Ufsinfo>();
@@ -243,34 +267,23 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
     if (offset != 0) Error("bad offset in fsdirread");
     f.Dir = f.Root->opendir(dir);
     f.Offset = 0;
-    f.Nextname.clear();
   }
 
-  const std::string place = f.Dir->place();
+  const std::string place = f.Dir->place(), owner = Eve;
+  const size_t fixed = fcall::STATFIXLEN + 3 * owner.size();
   size_t used = 0;
-  while (used + 2 < buf.size()) {
-    std::string name = std::exchange(f.Nextname, {});
-    if (name.empty()) {
-      const char* next = f.Dir->next();
-      if (!next) break;
-      name = next;
+  for (;;) {
+    std::vector<Found> some = findsome(*f.Dir, buf.size() - used, fixed);
+    if (some.empty()) break;
+    for (auto& [name, st] : some) {
+      std::string at = below(place, name);
+      if (S_ISLNK(st.st_mode) && !f.Root->stat(below(dir, name), st, &at)) {
+        fscheckhost();
+        st = {};
+      }
+      const Dir d = entry(c, fsqid(*f.Root, at, st), name, st, owner);
+      used += fcall::ConvD2M(d, buf.subspan(used));
     }
-    struct stat st;
-    std::string at = below(place, name);
-    bool known = f.Dir->stat(name.c_str(), st);
-    if (!known && errno == ENOENT) continue;  // removed since the host has listed it
-    if (known && S_ISLNK(st.st_mode)) {
-      known = f.Root->stat(below(dir, name), st, &at);
-      if (!known) fscheckhost();
-    }
-    if (!known) st = {};
-
-    uint32_t n = fcall::ConvD2M(entry(c, fsqid(*f.Root, at, st), name, st), buf.subspan(used));
-    if (n == 2) {
-      f.Nextname = std::move(name);
-      break;
-    }
-    used += n;
   }
   f.Offset += int64_t(used);
   return int64_t(used);

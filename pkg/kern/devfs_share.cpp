@@ -173,18 +173,15 @@ void fstruncate(int file, int64_t size) {
 
 // ---- Directories ----
 
-fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) {}
+fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) { next(); }
 
-const char* fsdir::next() {
-  while (dirent* entry = readdir(dir_.get())) {
-    std::string_view name = entry->d_name;
-    if (name != "." && name != "..") return entry->d_name;
-  }
-  return nullptr;
+void fsdir::next() {
+  do entry_ = readdir(dir_.get());
+  while (entry_ && (entry_->d_name == "."sv || entry_->d_name == ".."sv));
 }
 
-bool fsdir::stat(const char* name, struct stat& st) const {
-  return fstatat(dirfd(dir_.get()), name, &st, AT_SYMLINK_NOFOLLOW) == 0;
+bool fsdir::stat(struct stat& st) const {
+  return fstatat(dirfd(dir_.get()), entry_->d_name, &st, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
 std::string fsdir::place() const { return placeof(dirfd(dir_.get())); }

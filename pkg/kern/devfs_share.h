@@ -54,16 +54,18 @@ void fschmod(int file, uint32_t perm);
 void fschtimes(int file, timespec atime, timespec mtime);
 void fstruncate(int file, int64_t size);
 
-// The names in a directory, in the host's order, without "." and "..".
+// A directory, at one of its entries. They come in the host's order, without "." and "..".
 class fsdir {
  public:
-  explicit fsdir(Fd fd);
-  const char* next();                                  // null at the end
-  bool stat(const char* name, struct stat& st) const;  // of the entry itself, if it is a link
-  std::string place() const;
+  explicit fsdir(Fd fd);  // at the first
+  void next();
+  const char* name() const { return entry_ ? entry_->d_name : nullptr; }  // null at the end
+  bool stat(struct stat& st) const;  // of the entry itself, if it is a link
+  std::string place() const;         // the directory's
 
  private:
   std::unique_ptr<DIR, int (*)(DIR*)> dir_;
+  dirent* entry_;
 };
 
 // The shared folder of this name; for the empty name the whole host. Null when
