@@ -150,6 +150,7 @@ uint32_t ConvM2D(Bytes buf, Dir& d);
 int Statcheck(Bytes buf);
 
 // Numbers at the start of a view that is at least as long as they are.
+inline uint8_t GBIT8(Bytes p) { return p[0]; }
 inline uint16_t GBIT16(Bytes p) { return base::le<uint16_t>(p.data()); }
 inline uint32_t GBIT32(Bytes p) { return base::le<uint32_t>(p.data()); }
 inline uint64_t GBIT64(Bytes p) { return base::le<uint64_t>(p.data()); }

@@ -251,7 +251,7 @@ static ChanRef consopen(ChanRef c, int omode) {
       break;
     case Qkprint:
       openkprint();
-      c->Iounit = Maxatomic;
+      c->Iounit = Qiomaxatomic;
       break;
     case Qsnarf:
       needscreen();

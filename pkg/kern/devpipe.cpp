@@ -74,7 +74,7 @@ static ChanRef pipeopen(ChanRef c, int omode) {
     return Opened(std::move(c), omode);
   }
   ChanRef file = Opened(std::move(c), omode);
-  file->Iounit = Maxatomic;
+  file->Iounit = Qiomaxatomic;
   Pipe& p = file->aux<Pipe>();
   std::lock_guard lock(p.lk);
   ++p.opened[fileof(*file) - Qdata0];

@@ -64,7 +64,7 @@ static ChanRef tlsopen(ChanRef c, int omode) {
     tlsdevs().clone(*c);
   else if (type > tlsQconvdir)
     claim(*c, omode);
-  c->Iounit = type == tlsQdata ? Maxatomic : type == tlsQhand ? MaxRecLen : 0;
+  c->Iounit = type == tlsQdata ? Qiomaxatomic : type == tlsQhand ? MaxRecLen : 0;
   return Opened(std::move(c), omode);
 }
 

@@ -2,7 +2,7 @@
 //
 // A process that sleeps is found in two places: its Rendez points at it and it
 // points at its Rendez. Whoever takes it out of both, under both locks, owes it
-// exactly one wakeup, and one that comes before the wait is kept. So no wakeup is
+// exactly one Procwakeup, and one that comes before the wait is kept. So no wakeup is
 // lost and none is left over.
 //
 // Lock order: a Rendez's lock, then the sleeping process's Rlock. An interrupt
@@ -18,6 +18,9 @@
 
 namespace kern {
 
+void Procsleep() { up->wake.take(); }
+void Procwakeup(Proc& p) { p.wake.give(); }
+
 bool takenote(Proc& p) {
   std::scoped_lock lock(p.Rlock);
   return std::exchange(p.Notepending, false);
@@ -25,7 +28,7 @@ bool takenote(Proc& p) {
 
 void Sleepuntil(Rendez& r, bool (*cond)(void*), void* arg) {
   Proc& p = *up;
-  for (;; p.wake.take()) {
+  for (;; Procsleep()) {
     std::scoped_lock rendez(r.Lk);
     bool ready = cond(arg);
     std::scoped_lock proc(p.Rlock);
@@ -51,7 +54,7 @@ Proc* Wakeup(Rendez& r) {
     p->R = nullptr;
     r.P = nullptr;
   }
-  p->wake.give();
+  Procwakeup(*p);
   return p;
 }
 
@@ -101,7 +104,7 @@ static bool pullrendezvous(Proc& p) {
 
 void procintr(Proc& p) {
   if (pullsleeper(p) || pullrendezvous(p)) {
-    p.wake.give();
+    Procwakeup(p);
   } else {
     Hostwake(p);
   }

@@ -84,6 +84,10 @@ void Procinterrupt(Proc& p);
 void procintr(Proc& p);  // the same without the note
 bool takenote(Proc& p);  // whether one was pending; it is no more
 
+// One wait of the calling process, and its end, now or in advance.
+void Procsleep();
+void Procwakeup(Proc& p);
+
 // Waits until the host's descriptor has one of the poll(2) events and returns
 // those it has; 0 when the time ran out (negative: no limit). fd -1 only waits.
 // A note raises "interrupted". Without a process it just polls.

@@ -65,7 +65,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   Proc* Rendhash = nullptr;  // the next process of the same chain
   bool rendpulled = false;
 
-  // What it waits on in a sleep or a rendezvous, and for the host.
+  // What Procsleep, Procwakeup and Hostwait wait on.
   base::Wakeups wake;
   std::atomic<int> wakefd = -1;  // an eventfd, made by the first Hostwait
 };

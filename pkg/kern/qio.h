@@ -20,8 +20,8 @@ namespace kern {
 using Bytes = std::span<const uint8_t>;
 using Buffer = std::span<uint8_t>;
 
-// Most bytes in one block of a write, and the I/O unit of files behind a queue.
-inline constexpr int64_t Maxatomic = 65536;
+inline constexpr int64_t Maxatomic = 65536;  // most bytes in one block of a write
+inline constexpr int64_t Qiomaxatomic = Maxatomic;  // the I/O unit of queue-backed files
 
 struct Block;
 struct Freeblist {

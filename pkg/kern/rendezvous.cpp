@@ -33,7 +33,7 @@ static uint64_t rendezvous(uint64_t tag, uint64_t value) {
       if (partner->Rendtag != tag) continue;
       *link = partner->Rendhash;
       uint64_t theirs = std::exchange(partner->Rendval, value);
-      partner->wake.give();
+      Procwakeup(*partner);
       return theirs;
     }
     if (noted()) return kPulled;
@@ -44,7 +44,7 @@ static uint64_t rendezvous(uint64_t tag, uint64_t value) {
     *link = &p;
     setstate(Rendezvous);
   }
-  p.wake.take();
+  Procsleep();
 
   std::lock_guard lock(group.Lk);
   setstate(Running);
