@@ -77,10 +77,11 @@ Split complexSplit(int parts, const double* g) {
   Split s{};
   s.parts = parts;
   for (int n = 0; n < 13; n++) {
+    const double tap = g[std::min(n, 12 - n)];
     for (int q = 0; q < parts; q++) {
       const double angle = (q + 0.5) * 2 * pi / parts * (n - 6);
-      s.taps[n].re[q] = float(g[n] * std::cos(angle));
-      s.taps[n].im[q] = float(g[n] * std::sin(angle));
+      s.taps[n].re[q] = float(tap * std::cos(angle));
+      s.taps[n].im[q] = float(tap * std::sin(angle));
     }
   }
   return s;
@@ -91,8 +92,9 @@ Split realSplit(const double* g) {
   Split s{};
   s.parts = 2;
   for (int n = 0; n < 13; n++) {
-    s.taps[n].re[0] = float(g[n]);
-    s.taps[n].re[1] = float(n % 2 ? -g[n] : g[n]);
+    const auto tap = float(g[std::min(n, 12 - n)]);
+    s.taps[n].re[0] = tap;
+    s.taps[n].re[1] = n % 2 ? -tap : tap;
   }
   return s;
 }

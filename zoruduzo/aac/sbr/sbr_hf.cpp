@@ -325,7 +325,7 @@ void SbrChannel::assemble(Frame& fr) {
         }
       }
       const int noise = (idxNoise_ + i * m + 1) % 512, t = first + i + 2;
-      const float *re = noiseRe + noise, *im = noiseIm + noise;
+      const float *re = &noiseRe[noise], *im = &noiseIm[noise];
       const HighRow& x = fr.xhigh[t];
       HighRow& y = fr.y[t];
       for (int k = kx; k < end; k++) {
