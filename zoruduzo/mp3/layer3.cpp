@@ -59,7 +59,9 @@ struct Tables {
       for (auto& kind : widths) std::fill_n(kind[row], 40, uint8_t(0));
       std::copy_n(scfLong[row], 22, widths[0][row]);
       for (int i = 0; i < 39; i++) widths[1][row][i] = scfShort[row][i / 3];
-      std::copy_n(scfMixed[row], 40, widths[2][row]);
+      const int longs = row < 5 ? 6 : 8;  // bands at the start of a mixed block
+      std::copy_n(scfLong[row], longs, widths[2][row]);
+      std::copy_n(widths[1][row] + 9, 30, widths[2][row] + longs);
     }
   }
 

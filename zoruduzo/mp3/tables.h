@@ -1,6 +1,7 @@
 // The numbers that the standards print, for the reader and the writer.
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 namespace zoruduzo::mp3 {
@@ -21,15 +22,14 @@ struct Count1Table {
 };
 extern const Count1Table encCount1[2];
 
-extern const int32_t analysisD[512];    // the synthesis window x 65536
+extern const std::array<int32_t, 512> analysisD;  // the synthesis window x 65536
+
 extern const uint16_t bitrates[5][15];  // kbit/s: MPEG-1 Layers I, II, III; MPEG-2 I, II and III
 
 // The widths of scalefactor bands in lines, by the sample rate: 11025 and 12000, 8000, 22050,
-// 24000, 16000, 44100, 48000, 32000 Hz. In a mixed block each short band stands three times,
-// and zeros follow.
+// 24000, 16000, 44100, 48000, 32000 Hz.
 extern const uint8_t scfLong[8][22];
 extern const uint8_t scfShort[8][13];
-extern const uint8_t scfMixed[8][40];
 
 extern const uint8_t slenTable[16][2];  // bits of scalefactors by scalefac_compress, MPEG-1
 
