@@ -299,10 +299,7 @@ Result<FrameHeader> Decoder::decodeAt(int64_t off) {
 }
 
 // Whether a frame begins at `off` and all of it is good.
-std::optional<FrameHeader> Decoder::probe(int64_t off) {
-  auto h = decodeAt(off);
-  return h ? std::optional(*h) : std::nullopt;
-}
+bool Decoder::probe(int64_t off) { return bool(decodeAt(off)); }
 
 std::optional<Decoder::Place> Decoder::search(int64_t off, int64_t limit) {
   const int64_t end = off + limit;

@@ -54,7 +54,7 @@ class Decoder : public format::Stream, public format::Parted {
   std::optional<Place> findFrame(format::Window& file, int64_t off, int64_t end) const;
   std::optional<FrameHeader> headerAt(int64_t off);
   format::Result<FrameHeader> decodeAt(int64_t off);
-  std::optional<FrameHeader> probe(int64_t off);
+  bool probe(int64_t off);
   std::optional<Place> search(int64_t off, int64_t limit);
   int64_t sampleAt(const FrameHeader& h) const;
   int64_t step(const FrameHeader& h) const;

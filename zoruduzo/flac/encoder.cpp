@@ -40,10 +40,8 @@ struct RateCode {
   unsigned width = 0;
 };
 RateCode rateCode(int64_t r) {
-  constexpr int64_t kRates[] = {88200, 176400, 192000, 8000,  16000, 22050,
-                                24000, 32000,  44100,  48000, 96000};
   if (auto rate = std::ranges::find(kRates, r); rate != std::end(kRates))
-    return {unsigned(rate - kRates + 1)};
+    return {unsigned(rate - kRates)};
   if (r % 1000 == 0 && r < 256'000) return {12, uint64_t(r / 1000), 8};
   if (r < 65'536) return {13, uint64_t(r), 16};
   if (r % 10 == 0 && r / 10 < 65'536) return {14, uint64_t(r / 10), 16};
@@ -61,7 +59,6 @@ std::pair<unsigned, unsigned> blockCode(int64_t n) {
 }
 
 unsigned bitsCode(int64_t bps) {
-  constexpr int64_t kBits[] = {-1, 8, 12, -1, 16, 20, 24, 32};
   auto bits = std::ranges::find(kBits, bps);
   return bits == std::end(kBits) ? 0 : unsigned(bits - kBits);
 }

@@ -248,7 +248,6 @@ std::optional<FrameHeader> parseHeader(std::span<const uint8_t> b, const StreamI
 
   FrameHeader h{.variable = bool(b[1] & 1), .assign = assign};
   h.channels = assign < leftSide ? assign + 1 : 2;
-  constexpr int kBits[] = {0, 8, 12, 0, 16, 20, 24, 32};
   h.bps = bitscode ? kBits[bitscode] : si.bps;
 
   // The number: the first byte has as many 1 bits as there are bytes, or none for one.
@@ -268,8 +267,6 @@ std::optional<FrameHeader> parseHeader(std::span<const uint8_t> b, const StreamI
                 : blockcode == 6 ? r.u8() + 1
                 : blockcode == 7 ? r.be<uint16_t>() + 1
                                  : 256 << (blockcode - 8);
-  constexpr int kRates[] = {0,     88200, 176400, 192000, 8000,  16000,
-                            22050, 24000, 32000,  44100,  48000, 96000};
   h.rate = ratecode == 0    ? si.rate
            : ratecode < 12  ? kRates[ratecode]
            : ratecode == 12 ? r.u8() * 1000

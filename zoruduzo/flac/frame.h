@@ -47,6 +47,11 @@ struct FrameHeader {
   static constexpr int64_t kLongest = 18;  // no header has more bytes
 };
 
+// What the codes of a header stand for; 0: something else tells it.
+inline constexpr int64_t kRates[] = {0,     88200, 176400, 192000, 8000,  16000,
+                                     22050, 24000, 32000,  44100,  48000, 96000};
+inline constexpr int64_t kBits[] = {0, 8, 12, 0, 16, 20, 24, 32};
+
 // The header that `bytes` begin with, if one does. Some leave the rate and the bits to `si`.
 std::optional<FrameHeader> parseHeader(std::span<const uint8_t> bytes, const StreamInfo& si);
 
