@@ -41,10 +41,7 @@ struct Coding {
   Layout layout;
 
   int64_t align() const { return channels * layout.Width; }
-  bool operator==(const Coding& b) const {
-    return rate == b.rate && channels == b.channels && layout.Kind == b.layout.Kind &&
-           layout.Width == b.layout.Width;
-  }
+  bool operator==(const Coding&) const = default;
 };
 
 struct Part {

@@ -55,7 +55,7 @@ struct Box {
 
 // A box from its first bytes, at least 8, where `left` bytes remain.
 Result<Box> parse(Bytes start, uint64_t left) {
-  Box box{{reinterpret_cast<const char*>(&start[4]), 4}, 8, u32(start, 0)};
+  Box box{base::textof(start.subspan(4, 4)), 8, u32(start, 0)};
   if (box.size == 1) {
     if (start.size() < 16) return Err("an MP4 box is cut");
     box.header = 16;

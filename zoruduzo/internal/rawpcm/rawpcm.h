@@ -37,6 +37,7 @@ struct Layout {
   // As many samples as both sides hold. The layout must be valid.
   void Decode(std::span<float> out, std::span<const uint8_t> bytes) const;
   void Encode(std::span<uint8_t> bytes, std::span<const float> in) const;
+  bool operator==(const Layout&) const = default;
 };
 
 // The nearest integer to v * scale, halves away from zero, from -scale to scale - 1; 0 for
