@@ -239,12 +239,16 @@ Opened Decode(std::shared_ptr<ByteSource> source) {
   const std::string_view head = base::textof(std::span(buf).first(ReadFull(*source, buf).n));
   const std::string_view name = Name(head);
 
-  Opened opened = errorf("zoruduzo has no codec for {}: install ffmpeg (or sox) to play it",
-                         name.empty() ? "this audio format" : name);
+  Opened opened = ErrNoTool(name);
   if (Available()) opened = openFFmpeg(source, name);
   const std::string_view type = soxType(name);
   if (!opened && !type.empty() && there("sox")) opened = openSox(source, type);
   return opened;
+}
+
+Err ErrNoTool(std::string_view format) {
+  return errorf("zoruduzo has no codec for {}: install ffmpeg (or sox) to play it",
+                format.empty() ? "this audio format" : format);
 }
 
 std::string_view Name(std::string_view head) {
@@ -287,12 +291,39 @@ std::string_view Name(std::string_view head) {
 
 void init() {
   const Format formats[] = {
+      {"ogg",
+       "Ogg (Vorbis, Opus, Speex)",
+       {".ogg", ".oga", ".opus", ".spx"},
+       "audio/ogg",
+       {"OggS"}},
+      {"m4a", "MP4 audio (AAC, ALAC)", {".m4a", ".mp4", ".m4b", ".aac"}, "audio/mp4", {"????ftyp"}},
+      {"aac", "AAC (ADTS)", {".aac"}, "audio/aac", {"\xFF\xF1", "\xFF\xF9"}},
+      {"mp3",
+       "MP3",
+       {".mp3", ".mp2"},
+       "audio/mpeg",
+       {"ID3", "\xFF\xFB", "\xFF\xF3", "\xFF\xF2", "\xFF\xE3"}},
+      {"wma",
+       "Windows Media Audio",
+       {".wma", ".asf"},
+       "audio/x-ms-wma",
+       {"\x30\x26\xB2\x75\x8E\x66\xCF\x11"}},
+      {"aiff",
+       "AIFF",
+       {".aiff", ".aif", ".aifc"},
+       "audio/x-aiff",
+       {"FORM????AIFF", "FORM????AIFC"}},
+      {"au", "Sun AU", {".au", ".snd"}, "audio/basic", {".snd"}},
+      {"caf", "Core Audio Format", {".caf"}, "audio/x-caf", {"caff"}},
       {"amr", "AMR", {".amr"}, "audio/amr", {"#!AMR"}},
       {"ac3", "Dolby Digital (AC-3)", {".ac3"}, "audio/ac3", {"\x0B\x77"}},
+      {"wv", "WavPack", {".wv"}, "audio/x-wavpack", {"wvpk"}},
       {"ape", "Monkey's Audio", {".ape"}, "audio/x-ape", {"MAC "}},
+      {"mka", "Matroska audio", {".mka", ".webm"}, "audio/x-matroska", {"\x1A\x45\xDF\xA3"}},
   };
   for (Format format : formats) {
-    if (Lookup(format.Name)) continue;
+    const auto found = Lookup(format.Name);
+    if (found && found->Needs.empty()) continue;
     format.Decode = Decode;
     format.Needs = "ffmpeg";
     Register(std::move(format));

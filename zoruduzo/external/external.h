@@ -20,4 +20,7 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
 // What kind of file begins so, for people; empty when it is not known.
 std::string_view Name(std::string_view head);
 
+// Without any program for a kind of file.
+base::Err ErrNoTool(std::string_view format);
+
 }  // namespace zoruduzo::external
