@@ -33,6 +33,11 @@ std::string cleaned(std::string_view text) {
 
 }  // namespace
 
+uint32_t UsualMask(int64_t channels) {
+  constexpr uint32_t channelMasks[] = {0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x70F, 0x63F};
+  return channels >= 0 && channels < std::ssize(channelMasks) ? channelMasks[channels] : 0;
+}
+
 void Register(Format format) {
   if (format.Name.empty()) {
     fputs("format: a format with no name\n", stderr);

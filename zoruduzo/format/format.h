@@ -40,6 +40,9 @@ struct Info {
   uint32_t ChannelMask = 0;  // speakers, as in WAVE files; 0: the usual ones for the count
 };
 
+// The speakers that so many channels usually have; 0 for more than 8.
+uint32_t UsualMask(int64_t channels);
+
 struct ReadResult {
   int64_t frames = 0;  // valid with an error too
   Err err;

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zoruduzo/format/format.h"
+
 namespace zoruduzo::spatial {
 
 // By Speaker.
@@ -16,30 +18,10 @@ constexpr struct {
     {90, 0}, {-90, 0}, {0, 90}, {30, 30}, {0, 30},  {-30, 30}, {110, 30}, {180, 30}, {-110, 30},
 };
 
-Layout DefaultLayout(int64_t channels) {
-  switch (channels) {
-    case 1:
-      return {FrontCenter};
-    case 2:
-      return {FrontLeft, FrontRight};
-    case 3:
-      return {FrontLeft, FrontRight, FrontCenter};
-    case 4:
-      return {FrontLeft, FrontRight, BackLeft, BackRight};
-    case 5:
-      return {FrontLeft, FrontRight, FrontCenter, BackLeft, BackRight};
-    case 6:
-      return {FrontLeft, FrontRight, FrontCenter, LFE, BackLeft, BackRight};
-    case 7:
-      return {FrontLeft, FrontRight, FrontCenter, LFE, BackCenter, SideLeft, SideRight};
-    case 8:
-      return {FrontLeft, FrontRight, FrontCenter, LFE, BackLeft, BackRight, SideLeft, SideRight};
-  }
-  return Layout(std::max<int64_t>(channels, 0), Unknown);
-}
+Layout DefaultLayout(int64_t channels) { return FromMask(0, channels); }
 
 Layout FromMask(uint32_t mask, int64_t channels) {
-  if (!mask) return DefaultLayout(channels);
+  if (!mask) mask = format::UsualMask(channels);
   Layout layout;
   for (int bit = FrontLeft; bit <= TopBackRight && std::ssize(layout) < channels; bit++)
     if (mask >> bit & 1) layout.push_back(Speaker(bit));

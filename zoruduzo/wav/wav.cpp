@@ -27,8 +27,6 @@ enum Tag { tagPCM = 1, tagFloat = 3, tagALaw = 6, tagMuLaw = 7, tagExtensible = 
 constexpr int64_t maxChannels = 256, maxSampleRate = 20'000'000;
 constexpr int64_t kLongest = 0xFFFFFF00;  // bytes of samples that a plain file may hold
 
-constexpr uint32_t channelMasks[] = {0, 0x4, 0x3, 0x7, 0x33, 0x37, 0x3F, 0x70F, 0x63F};
-
 // ---- Reading ----
 
 struct Fmt {
@@ -88,7 +86,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
   uint8_t head[12];
   if (auto read = ReadFull(*source, head); read.err)
     return base::wrap("reading the WAVE header", read.err);
-  const std::string_view text(reinterpret_cast<char*>(head), sizeof head);
+  const std::string_view text = base::textof(head);
   const std::string_view form = text.substr(0, 4);
   if ((form != "RIFF" && form != "RF64" && form != "BW64") || text.substr(8) != "WAVE")
     return Err("not a WAVE file");
@@ -135,7 +133,7 @@ Result<std::unique_ptr<Stream>> Decode(std::shared_ptr<ByteSource> source) {
 // ---- Writing ----
 
 std::vector<uint8_t> header(const Info& info, const Layout& layout, int64_t databytes, bool rf64) {
-  const uint32_t usual = info.Channels < std::ssize(channelMasks) ? channelMasks[info.Channels] : 0;
+  const uint32_t usual = UsualMask(info.Channels);
   const bool fits = info.ChannelMask && std::popcount(info.ChannelMask) == info.Channels;
   const uint32_t mask = fits ? info.ChannelMask : usual;
   const bool isfloat = layout.Kind == rawpcm::Float;

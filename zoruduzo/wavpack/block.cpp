@@ -15,7 +15,6 @@ using base::ByteReader;
 
 constexpr uint32_t kLargest = 0x4000000;  // what a header may say of its block
 constexpr int64_t kTotalStep = 0xFFFFFFFF;
-constexpr uint32_t channelMasks[] = {0, 0, 0, 0x7, 0x33, 0x37, 0x3F, 0x70F, 0x63F};
 
 Result<Header> parseHeader(std::span<const uint8_t> bytes) {
   ByteReader r(bytes);
@@ -93,7 +92,7 @@ Channels parseChannels(std::span<const uint8_t> data) {
 
 std::vector<uint8_t> channelInfoFor(int64_t channels, uint32_t mask) {
   if (!mask || std::popcount(mask) != channels || channels > 255)
-    mask = channels >= 3 && channels <= 8 ? channelMasks[channels] : 0;
+    mask = channels > 2 ? format::UsualMask(channels) : 0;
   base::ByteWriter w;
   if (mask) return w.le<uint32_t>(uint32_t(channels) | mask << 8).bytes;
   const int64_t most = channels - 1, streams = (channels + 1) / 2 - 1;
