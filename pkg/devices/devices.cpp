@@ -20,29 +20,38 @@ namespace mobile = mobile_devices;
 constexpr auto kQuick = 10s, kGranted = 120s, kPicture = 130s;
 constexpr auto kSensorsAgain = 1min;
 
-struct Provider {
-  std::shared_ptr<Devices> host;
-};
+// The error of a device file for one of the host's.
+Err deviceErr(const Err& err) {
+  static constexpr std::pair<const base::ErrorValue&, const base::ErrorValue&> kMeanings[] = {
+      {runtime::ErrDeviceDenied, mobile::ErrDenied},
+      {runtime::ErrDeviceBusy, mobile::ErrBusy},
+      {runtime::ErrHostTimeout, mobile::ErrTimedOut},
+      {runtime::ErrDeviceUnsupported, mobile::ErrUnavailable},
+      {runtime::ErrHostUnsupported, mobile::ErrUnavailable},
+      {runtime::ErrHostClosed, mobile::ErrUnavailable}};
+  for (const auto& [host, ours] : kMeanings)
+    if (is(err, host)) return ours;
+  if (!is(err, runtime::ErrHostFailed)) return err;
+  // "failed: " and the host's reason, if it has given one.
+  std::string text = err.text();
+  if (text.starts_with(runtime::ErrHostFailed.text))
+    text.erase(0, runtime::ErrHostFailed.text.size());
+  return Err("failed" + text);
+}
 
-struct Notifier : Provider, mobile::Notifier {
-  explicit Notifier(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
+struct Services : mobile::Notifier, mobile::Locator, mobile::Cameras {
+  explicit Services(std::shared_ptr<Devices> h) : host(std::move(h)) {}
+
   Err Notify(const Context&, const std::string& title, const std::string& body,
              const std::string& summary) override {
     return deviceErr(host->Notify(title, body, summary, kGranted));
   }
-};
 
-struct Locator : Provider, mobile::Locator {
-  explicit Locator(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
   Result<mobile::Fix> Locate(const Context&) override {
     const auto fix = host->Location(kGranted);
     if (!fix) return deviceErr(fix.err());
     return mobile::Fix{fix->Latitude, fix->Longitude, fix->Altitude, fix->Accuracy};
   }
-};
-
-struct Cameras : Provider, mobile::Cameras {
-  explicit Cameras(std::shared_ptr<Devices> h) : Provider{std::move(h)} {}
 
   Result<std::vector<mobile::Camera>> List(const Context&) override {
     const auto there = host->Cameras(kQuick);
@@ -67,10 +76,12 @@ struct Cameras : Provider, mobile::Cameras {
     if (!map) return deviceErr(map.err());
     return mobile::DepthFrame{map->Width, map->Height, std::move(map->MM)};
   }
+
+  const std::shared_ptr<Devices> host;
 };
 
-struct TorchCameras : Cameras, mobile::Torch {
-  using Cameras::Cameras;
+struct WithTorch : Services, mobile::Torch {
+  using Services::Services;
   Err SetTorch(const Context&, bool on) override {
     return deviceErr(host->SetTorch("", on, kQuick));
   }
@@ -78,10 +89,10 @@ struct TorchCameras : Cameras, mobile::Torch {
 
 // The host's sensors stay the same, so it is asked for them once. When it fails to answer it
 // is asked again, but not so often that every listing waits for it.
-class Sensors : Provider, public mobile::Sensors {
+class Sensors : public mobile::Sensors {
  public:
   Sensors(std::shared_ptr<Devices> h, std::function<Clock::time_point()> now)
-      : Provider{std::move(h)}, now_(std::move(now)) {}
+      : host_(std::move(h)), now_(std::move(now)) {}
 
   std::vector<std::string> Names(const Context&) override {
     std::unique_lock lock(mu_);
@@ -90,7 +101,7 @@ class Sensors : Provider, public mobile::Sensors {
 
     asking_ = true;
     lock.unlock();
-    auto names = host->Sensors(kQuick);
+    auto names = host_->Sensors(kQuick);
     lock.lock();
     asking_ = false;
     known_ = bool(names);
@@ -103,11 +114,12 @@ class Sensors : Provider, public mobile::Sensors {
   }
 
   Result<std::vector<double>> Sample(const Context&, const std::string& name) override {
-    auto values = host->Sample(name, kQuick);
+    auto values = host_->Sample(name, kQuick);
     return values ? std::move(values) : deviceErr(values.err());
   }
 
  private:
+  const std::shared_ptr<Devices> host_;
   const std::function<Clock::time_point()> now_;
   std::mutex mu_;  // guards the rest
   std::condition_variable answered_;
@@ -166,24 +178,6 @@ class Tree : public kern::Devicefs {
 
 }  // namespace
 
-Err deviceErr(const Err& err) {
-  static constexpr std::pair<const base::ErrorValue&, const base::ErrorValue&> kMeanings[] = {
-      {runtime::ErrDeviceDenied, mobile::ErrDenied},
-      {runtime::ErrDeviceBusy, mobile::ErrBusy},
-      {runtime::ErrHostTimeout, mobile::ErrTimedOut},
-      {runtime::ErrDeviceUnsupported, mobile::ErrUnavailable},
-      {runtime::ErrHostUnsupported, mobile::ErrUnavailable},
-      {runtime::ErrHostClosed, mobile::ErrUnavailable}};
-  for (const auto& [host, ours] : kMeanings)
-    if (is(err, host)) return ours;
-  if (!is(err, runtime::ErrHostFailed)) return err;
-  // "failed: " and the host's reason, if it has given one.
-  std::string text = err.text();
-  if (text.starts_with(runtime::ErrHostFailed.text))
-    text.erase(0, runtime::ErrHostFailed.text.size());
-  return Err("failed" + text);
-}
-
 Switches Available(const Devices* host) {
   if (!host) return {};
   return {.Notifications = host->Has(runtime::CapabilityNotifications),
@@ -198,14 +192,12 @@ std::shared_ptr<kern::Devicefs> New(std::shared_ptr<Devices> host, Switches swit
                                     std::function<Clock::time_point()> now) {
   mobile::Config cfg{.Title = std::move(title), .Owner = std::move(user)};
   const Switches has = Available(host.get());
-  if (switches.Notifications && has.Notifications) cfg.Notifier = std::make_shared<Notifier>(host);
-  if (switches.Location && has.Location) cfg.Locator = std::make_shared<Locator>(host);
-  if (switches.Camera && has.Camera) {
-    if (host->Has(runtime::CapabilityTorch))
-      cfg.Cameras = std::make_shared<TorchCameras>(host);
-    else
-      cfg.Cameras = std::make_shared<Cameras>(host);
-  }
+  const bool torch = host && host->Has(runtime::CapabilityTorch);
+  const auto services =
+      torch ? std::make_shared<WithTorch>(host) : std::make_shared<Services>(host);
+  if (switches.Notifications && has.Notifications) cfg.Notifier = services;
+  if (switches.Location && has.Location) cfg.Locator = services;
+  if (switches.Camera && has.Camera) cfg.Cameras = services;
   if (switches.Sensors && has.Sensors)
     cfg.Sensors = std::make_shared<Sensors>(host, std::move(now));
   if (activity) cfg.Use = [activity](const mobile::Use& use) { activity->Use(use); };
