@@ -34,17 +34,8 @@ std::vector<std::string_view> words(std::string_view text) {
 }
 
 std::string_view trim(std::string_view text) {
-  size_t begin = text.size(), end = 0;
-  for (size_t at = 0; at < text.size();) {
-    const Decoded next = decoderune(text.substr(at));
-    const size_t after = at + next.length;
-    if (!isspace(next.rune)) {
-      begin = std::min(begin, at);
-      end = after;
-    }
-    at = after;
-  }
-  return text.substr(begin, end - std::min(begin, end));
+  const auto all = words(text);
+  return all.empty() ? "" : std::string_view(all.front().begin(), all.back().end());
 }
 
 // The value of a digit in any base; 36 for what is none.

@@ -5,7 +5,6 @@
 // words. Volumes have no lock here: the host keeps them.
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/words.h"
 #include "pkg/kern/devtab.h"
@@ -74,19 +73,12 @@ static std::string volumetext() {
   return text.substr(0, 299);
 }
 
-// A level as a word may begin with; one that is too large is the largest.
-static int levelof(std::string_view word) {
-  int level;
-  auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), level);
-  return error == std::errc() ? level : INT32_MAX;
-}
-
 static void writevolume(Bytes data) {
   int control = Vaudio;
   bool left = true, right = true, out = true;
   for (const std::string& word : Parsecmd(data).F) {
     if (!word.empty() && word[0] >= '0' && word[0] <= '9') {
-      const int level = levelof(word);
+      const int level = int(std::min<uint64_t>(strtoul(word, 10).value, INT32_MAX));
       if (out) Audiodevsetvol(control, left ? level : -1, right ? level : -1);
       continue;
     }
