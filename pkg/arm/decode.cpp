@@ -103,8 +103,7 @@ void registers(gslot& d) {
     return;
   } else if (bit(w, 4)) {
     int op = simple[bits(w, 21, 4)];
-    if (setflags || op < 0) return give(d, Shifting);
-    give(d, Compute, AluRS + 4 * unsigned(op) + type);
+    give(d, Shifting, setflags || op < 0 ? unsigned(Call) : AluRS + 4 * unsigned(op) + type);
   } else if (d.sh) {
     dataproc(d, Shifted + type);
   } else if (type == Lsl) {

@@ -105,7 +105,7 @@ class Piece {
   void perform(const Item& i);
   std::optional<Place> sum(const gslot& s) const;
   void compute(const gslot& s);
-  void data(const gslot& s, unsigned op, unsigned form, bool setflags);
+  void data(const gslot& s, unsigned form);
   void shiftByRegister(const gslot& s, unsigned type);
   void shifting(const Item& i);
   void mulAdd(const Item& i);

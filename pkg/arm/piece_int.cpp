@@ -86,18 +86,10 @@ void Piece::compute(const gslot& s) {
   unsigned g = s.gidx;
   if (auto where = sum(s)) return a_.lea(R(s.rd).reg, *where);
   if (g == Const) return a_.mov(R(s.rd), s.imm);
-  if (g == MovR) return data(s, Mov, Plain, false);
-  if (g < AluR) return data(s, operations[g - AluI], Immediate, false);
-  if (g < AluS) return data(s, operations[g - AluR], Plain, false);
-  if (g < AluRS) return data(s, operations[(g - AluS) / 4], Shifted + (g - AluS) % 4, false);
-  if (g < CmpI) {
-    shiftByRegister(s, (g - AluRS) % 4);
-    return data(s, operations[(g - AluRS) / 4], InRcx, false);
+  if ((g >= MovR && g <= CmpR) || (g >= DpS && g < Umull)) {
+    unsigned form = bit(s.w, 25) ? Immediate : s.sh ? Shifted + bits(s.w, 5, 2) : Plain;
+    return data(s, form);
   }
-  if (g <= CmpR) return data(s, Cmp, g - CmpI, true);
-  if (g >= DpS && g < Dp + 6 * Adc) return data(s, (g - DpS) / 6, (g - DpS) % 6, true);
-  if (g >= Dp && g < MvnI) return data(s, (g - Dp) / 6, (g - Dp) % 6, false);
-  if (g >= MvnI && g < Umull) return data(s, Mvn, g - MvnI, false);
 
   switch (g) {
     case Mul: case Mla:
@@ -203,7 +195,7 @@ void Piece::shifting(const Item& i) {
     }
     type == Asr ? a_.shift(SAR, rcx, 31) : a_.mov({rcx}, 0);
   }
-  data(s, op, InRcx, flagged);
+  data(s, InRcx);
 }
 
 void Piece::mulAdd(const Item& i) {
@@ -232,9 +224,11 @@ void Piece::extend(const Item& i) {
 }
 
 // Data processing.
-void Piece::data(const gslot& s, unsigned op, unsigned form, bool flagged) {
+void Piece::data(const gslot& s, unsigned form) {
   static constexpr AluOp ops[] = {AND, XOR, SUB, SUB, ADD, ADC, SBB, SBB,
                                   AND, XOR, CMP, ADD, OR,  OR,  AND, OR};
+  unsigned op = bits(s.w, 21, 4);
+  bool flagged = bit(s.w, 20);
   bool inverted = op == Bic || op == Mvn, moves = op == Mov || op == Mvn;
   bool reversed = op == Rsb || op == Rsc, immediate = form == Immediate;
   uint32_t imm = inverted ? ~s.imm : s.imm;

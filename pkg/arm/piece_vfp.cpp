@@ -12,23 +12,7 @@ namespace {
 
 enum : uint8_t { Single = 0xF3, Double = 0xF2 };
 
-struct Operation {
-  Sse op;
-  uint8_t prefix;
-};
-
-Operation arithmetic(unsigned g) {
-  switch (g) {
-    case VaddD: return {FADD, Double};
-    case VsubD: return {FSUB, Double};
-    case VmulD: case VnmulD: return {FMUL, Double};
-    case VdivD: return {FDIV, Double};
-    case VaddS: return {FADD, Single};
-    case VsubS: return {FSUB, Single};
-    case VdivS: return {FDIV, Single};
-    default: return {FMUL, Single};
-  }
-}
+uint8_t precision(const gslot& s) { return bit(s.w, 8) ? Double : Single; }
 
 }  // namespace
 
@@ -66,9 +50,10 @@ void Piece::floating(const Item& i) {
   if (g >= VcvtDI) return floatConvert(s);
   if (g >= VmlaS && g < VconstS) return floatMulAcc(s);
 
-  auto [op, prefix] = arithmetic(g);
+  unsigned op = arithcode(s.w);
+  uint8_t prefix = precision(s);
   a_.sse(prefix, LOAD, 0, F(s.rn));
-  a_.sse(prefix, op, 0, F(s.rm));
+  a_.sse(prefix, op == VAdd ? FADD : op == VSub ? FSUB : op == VDiv ? FDIV : FMUL, 0, F(s.rm));
   result(s, prefix);
   if (g == VnmulS) a_.alu(XOR, F(s.rd), 0x80000000);
   if (g == VnmulD) {
@@ -80,7 +65,7 @@ void Piece::floating(const Item& i) {
 
 void Piece::floatMemory(const Item& i) {
   const gslot& s = *i.s;
-  bool load = s.gidx == VldrD || s.gidx == VldrS, dbl = s.gidx <= VstrD;
+  bool load = bit(s.w, 20), dbl = bit(s.w, 8);
   Place there = reach(i, address(s.rn, s.imm), dbl ? 8 : 4);
   Place from = load ? there : F(s.rd), to = load ? F(s.rd) : there;
   if (dbl) {
@@ -106,9 +91,8 @@ void Piece::floatMove(const gslot& s) {
 
 // Adding a negated number is subtracting it, signs of zero included.
 void Piece::floatMulAcc(const gslot& s) {
-  bool dbl = s.gidx >= VmlaD;
-  unsigned variant = s.gidx - (dbl ? VmlaD : VmlaS);
-  uint8_t prefix = dbl ? Double : Single;
+  unsigned variant = arithcode(s.w);
+  uint8_t prefix = precision(s);
   int product = variant == 2 ? 0 : 1;
   a_.sse(prefix, LOAD, product, F(s.rn));
   a_.sse(prefix, FMUL, product, F(s.rm));
@@ -122,14 +106,13 @@ void Piece::floatMulAcc(const gslot& s) {
 }
 
 void Piece::floatCompare(const gslot& s) {
-  bool dbl = s.gidx >= VcmpD, zero = (s.gidx - VcmpS) & 1;
-  uint8_t prefix = dbl ? Double : Single;
+  uint8_t prefix = precision(s);
   a_.sse(prefix, LOAD, 0, F(s.rd));
-  if (zero)
+  if (bit(s.w, 16))  // with zero
     a_.sse(0, CLEAR, 1, {Host(1)});
   else
     a_.sse(prefix, LOAD, 1, F(s.rm));
-  a_.sse(dbl ? 0x66 : 0, UCOMI, 0, {Host(1)});
+  a_.sse(prefix == Double ? 0x66 : 0, UCOMI, 0, {Host(1)});
   // A table gives N Z C V for the four ways the host's flags can be.
   a_.lahf();
   a_.ahToEax();
@@ -167,7 +150,7 @@ void Piece::floatConvert(const gslot& s) {
 }
 
 void Piece::squareRoot(const Item& i) {
-  uint8_t prefix = bit(i.s->w, 8) ? Double : Single;
+  uint8_t prefix = precision(*i.s);
   a_.sse(prefix, SQRT, 0, F(i.s->rm));
   result(*i.s, prefix);
 }
