@@ -33,17 +33,11 @@ const button* buttonat(const layout& l, float x, float y) {
   return b == l.buttons.end() ? nullptr : &*b;
 }
 
-const latch* latchof(const chrome& ch, const barkey& key) {
-  return key.mod & runtime::ModCtrl ? &ch.ctrl : key.mod & runtime::ModAlt ? &ch.alt : nullptr;
-}
-
-bool lit(const chrome& ch, const button& b) {
-  for (const auto& [slot, finger] : ch.fingers)
+bool lit(const screen& s, const button& b) {
+  for (const auto& [slot, finger] : s.ch.fingers)
     if (finger.b.c == b.c && finger.b.key.label == b.key.label) return true;
-  if (selects(b.c)) return ch.held >> b.c & 1;
-  if (b.c == ctlKeyboard) return ch.kbwant;
-  const latch* l = latchof(ch, b.key);
-  return l && l->state;
+  if (selects(b.c)) return s.ch.held >> b.c & 1;
+  return b.c == ctlKeyboard ? s.ch.kbwant : s.keys.stateof(b.key) != stickyOff;
 }
 
 void drawkeyboardicon(painter& p, const Rectangle& r, float d, colour c) {
@@ -72,18 +66,17 @@ void drawkey(painter& p, const Rectangle& r, const barkey& key, float d, colour 
       colourpal.lock);
 }
 
-void drawbutton(painter& p, const layout& l, const button& b, const chrome& ch) {
-  const float d = l.in.density;
-  const bool key = b.c == ctlBarKey, onbar = key || draw::Rectinrect(b.r, l.bar);
+void drawbutton(painter& p, const screen& s, const button& b) {
+  const float d = s.laidout->in.density;
+  const bool key = b.c == ctlBarKey, onbar = key || draw::Rectinrect(b.r, s.laidout->bar);
   p.rect(b.r, onbar ? colourpal.bar : colourpal.strip);
   const Rectangle r = onbar ? draw::Insetrect(b.r, topixels(1.5f, d)) : b.r;
 
-  const bool on = lit(ch, b);
+  const bool on = lit(s, b);
   const colour label = on ? colourpal.labelLit : colourpal.label;
   p.roundrect(r, (key ? 6 : 9) * d, on ? colourpal.faceLit : key ? colourpal.key : colourpal.face);
   if (key) {
-    const latch* sticks = latchof(ch, b.key);
-    drawkey(p, r, b.key, d, label, sticks && sticks->state == stickyLocked);
+    drawkey(p, r, b.key, d, label, s.keys.stateof(b.key) == stickyLocked);
   } else if (b.c == ctlKeyboard) {
     drawkeyboardicon(p, r, d, label);
   } else {
@@ -92,13 +85,14 @@ void drawbutton(painter& p, const layout& l, const button& b, const chrome& ch) 
   }
 }
 
-RGBA renderchrome(const layout& l, const chrome& ch) {
+RGBA renderchrome(const screen& s) {
+  const layout& l = *s.laidout;
   RGBA img(l.in.pw, l.in.ph);
   painter p(img);
   p.rect(img.bounds(), colourpal.strip);
   img.clear(l.screen, {});
   p.rect(l.bar, colourpal.bar);
-  for (const button& b : l.buttons) drawbutton(p, l, b, ch);
+  for (const button& b : l.buttons) drawbutton(p, s, b);
   return img;
 }
 
@@ -132,20 +126,20 @@ RGBA renderring(float frac, float d) {
 // ---- Drawing ----
 
 void screen::drawchrome(bool all) {
-  if (!ch.l || !ch.l->in.chrome || d.Overlaid()) return hide(d.chrome, kChromeLayer);
-  const layout& l = *ch.l;
+  if (!laidout || !laidout->in.chrome || d.Overlaid()) return hide(d.chrome, kChromeLayer);
+  const layout& l = *laidout;
   if (l.in.pw <= 0 || l.in.ph <= 0) return;
 
   if (!all && ch.img.bounds() == Rect(0, 0, l.in.pw, l.in.ph)) {
     painter p(ch.img);
     for (const button& b : l.buttons) {
-      drawbutton(p, l, b, ch);
+      drawbutton(p, *this, b);
       copyrgba(d.chrome, ch.img, b.r);
     }
     return;
   }
 
-  ch.img = renderchrome(l, ch);
+  ch.img = renderchrome(*this);
   painter p(ch.img);
   if (external.ID) drawtrackpad(p, l);
   if (pans())
@@ -222,17 +216,7 @@ bool screen::chromedown(const Event& e, Time now) {
 
   const button b = *hit;  // the layout may change
   ch.fingers[e.Slot] = {b, now, {}};
-  if (b.key.page) {
-    ch.page = (ch.page + 1) % kBarPages;
-    relayoutlocked();
-    return true;
-  }
-  if (b.key.mod & runtime::ModCtrl)
-    ch.ctrl.tap(now);
-  else if (b.key.mod & runtime::ModAlt)
-    ch.alt.tap(now);
-  else if (b.c == ctlBarKey)
-    keys.down(b.key);
+  if (b.c == ctlBarKey) keys.down(b.key, now);
   drawchrome(false);
   return true;
 }

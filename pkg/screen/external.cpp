@@ -32,7 +32,7 @@ bool screen::extupdate(bool chrome) {
 }
 
 Rectangle screen::extkernelrect() {
-  if (ch.vsize != ScreenFit) return {{}, ch.vsize};
+  if (vsize != ScreenFit) return {{}, vsize};
   const runtime::ExternalDisplay& e = external;
   const float f = factor(e.PixelDensity > 0 ? e.PixelDensity : 1);
   auto side = [f](int64_t pixels) { return std::min(int64_t(float(pixels) / f), maxsize); };

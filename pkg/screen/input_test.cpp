@@ -14,15 +14,10 @@ struct InputTest : testing::Test {
   Calls kernel;
   input in{kernel, MouseX11, MacoptionNative, CommandMac};
 
-  static Event keyevent(uint32_t key, bool down, uint16_t mod = 0, bool repeat = false) {
-    return {.Type = down ? EventKeyDown : EventKeyUp,
-            .Key = key,
-            .Mod = mod,
-            .Down = down,
-            .Repeat = repeat};
+  void down(uint32_t key, uint16_t mod = 0) {
+    in.key({.Type = EventKeyDown, .Key = key, .Mod = mod, .Down = true});
   }
-  void down(uint32_t key, uint16_t mod = 0) { in.key(keyevent(key, true, mod)); }
-  void up(uint32_t key, uint16_t mod = 0) { in.key(keyevent(key, false, mod)); }
+  void up(uint32_t key, uint16_t mod = 0) { in.key({.Type = EventKeyUp, .Key = key, .Mod = mod}); }
   void text(std::string_view s, uint16_t mod = 0) {
     in.text({.Type = EventTextInput, .Mod = mod, .Text = std::string(s)});
   }

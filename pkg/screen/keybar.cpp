@@ -96,14 +96,19 @@ void latch::tap(Time now) {
 
 keybar::keybar(screen& s) : s_(s), repeat_(s.inmu) {}
 
+sticky keybar::stateof(const barkey& key) const {
+  if (!key.mod) return stickyOff;
+  return key.mod & runtime::ModCtrl ? ctrl.state : alt.state;
+}
+
 // The modifiers that stick now, in the order in which they go down.
 keybar::modifiers keybar::stuck() const {
   modifiers m;
-  if (s_.ch.ctrl.state) {
+  if (ctrl.state) {
     m.mod |= runtime::ModLCtrl;
     m.keys.push_back(LeftCtl);
   }
-  if (s_.ch.alt.state) {
+  if (alt.state) {
     const bool mac = s_.opts.Mouse == MouseMac;
     m.mod |= mac ? runtime::ModRAlt : runtime::ModLAlt;
     m.keys.push_back(mac ? RightAlt : LeftAlt);
@@ -140,7 +145,7 @@ keybar::modifiers keybar::keydown(uint32_t key) {
 
 // The armed ones have had their key.
 void keybar::used() {
-  for (latch* l : {&s_.ch.ctrl, &s_.ch.alt})
+  for (latch* l : {&ctrl, &alt})
     if (l->state == stickyArmed) l->state = stickyOff;
 }
 
@@ -172,7 +177,12 @@ void keybar::typed(base::Rune rune) {
 
 // ---- Keys ----
 
-void keybar::down(const barkey& k) {
+void keybar::down(const barkey& k, Time now) {
+  if (k.page) {
+    page = (page + 1) % kBarPages;
+    return s_.relayoutlocked();
+  }
+  if (k.mod) return (k.mod & runtime::ModCtrl ? ctrl : alt).tap(now);
   repeat_.stop();
   const modifiers m = keydown(k.key);
   if (repeats(k.key)) repeat(k.key, m.mod, keyRepeatDelay);
@@ -187,11 +197,11 @@ void keybar::up(const barkey& k) {
 // Characters of the host's keyboard come as text; its other keys as keys.
 bool keybar::take(const Event& e) {
   if (e.Type == EventKeyUp) return keyup(e.Key);
-  if (!s_.ch.ctrl.state && !s_.ch.alt.state) return false;
+  if (!ctrl.state && !alt.state) return false;
 
   if (e.Type == EventTextInput) {
     std::string_view text = e.Text;
-    while (!text.empty() && (s_.ch.ctrl.state || s_.ch.alt.state)) {
+    while (!text.empty() && (ctrl.state || alt.state)) {
       const base::Decoded d = base::decoderune(text);
       text.remove_prefix(size_t(d.length));
       if (d.valid) typed(d.rune);

@@ -10,19 +10,32 @@
 #include "base/text.h"
 #include "pkg/screen/event.h"
 #include "pkg/screen/layout.h"
+#include "pkg/screen/sticky.h"
 #include "pkg/screen/timers.h"
 
 namespace screen {
 
 struct screen;
 
+// Ctrl or Alt of the bar: for the next key only, or until it is tapped again.
+struct latch {
+  sticky state = stickyOff;
+  Time tapped;
+
+  void tap(Time now);
+};
+
 class keybar {
  public:
   explicit keybar(screen& s);
 
-  void down(const barkey& key);
+  void down(const barkey& key, Time now);
   void up(const barkey& key);
-  bool take(const Event& event);  // true: its Ctrl or Alt used what another keyboard sent
+  bool take(const Event& event);            // true: Ctrl or Alt used what another keyboard sent
+  sticky stateof(const barkey& key) const;  // off for all but those two
+
+  int page = 0;  // of the keys that are shown
+  latch ctrl, alt;
 
  private:
   // Modifiers that went down with a key, and go up with it.

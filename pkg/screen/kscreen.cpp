@@ -34,7 +34,7 @@ screen::screen(Display& display, Kernel& kernel, Options options)
       opts(std::move(options)),
       in(traced(q), opts.Mouse.value_or(MouseX11), getmacoption(opts.Macoption),
          getcommand(opts.Command)) {
-  ch.vsize = virtualsize(opts.ScreenSize);
+  vsize = virtualsize(opts.ScreenSize);
   for (int i = 0; i < 256; i++) pal[i] = uint32_t(draw::Cmap2rgb(i));
   if (const char* name = std::getenv("WM_NAME"); opts.Title.empty() && name) opts.Title = name;
   if (opts.Title.empty()) opts.Title = "pellago";
@@ -109,7 +109,7 @@ void screen::reconfigure(const Options& o) {
     if (o.OnClose) opts.OnClose = o.OnClose;
     in.macoption = getmacoption(o.Macoption);
     in.command = getcommand(o.Command);
-    ch.vsize = virtualsize(o.ScreenSize);
+    vsize = virtualsize(o.ScreenSize);
     pointer.restart();
   }
   resized();
@@ -125,11 +125,11 @@ float screen::factor(float density) const {
 }
 
 float screen::fbscale() {
-  if (!d.tv() || ch.vsize == ScreenFit || external.ID) return factor(d.metrics().density);
+  if (!d.tv() || vsize == ScreenFit || external.ID) return factor(d.metrics().density);
   const Rectangle area = tv.area();
-  if (ch.vsize.X <= 0 || ch.vsize.Y <= 0 || empty(area)) return 1;
-  return float(std::min(double(draw::Dx(area)) / double(ch.vsize.X),
-                        double(draw::Dy(area)) / double(ch.vsize.Y)));
+  if (vsize.X <= 0 || vsize.Y <= 0 || empty(area)) return 1;
+  return float(
+      std::min(double(draw::Dx(area)) / double(vsize.X), double(draw::Dy(area)) / double(vsize.Y)));
 }
 
 void screen::resized() {

@@ -18,21 +18,12 @@
 #include "pkg/screen/pill.h"
 #include "pkg/screen/pointer.h"
 #include "pkg/screen/size.h"
-#include "pkg/screen/sticky.h"
 #include "pkg/screen/television.h"
 #include "pkg/screen/timers.h"
 #include "pkg/screen/touch.h"
 #include "pkg/screen/viewport.h"
 
 namespace screen {
-
-// The key bar's Ctrl or Alt: for the next key only, or until it is tapped again.
-struct latch {
-  sticky state = stickyOff;
-  Time tapped;
-
-  void tap(Time now);
-};
 
 // A finger that went down on the chrome.
 struct chromefinger {
@@ -41,19 +32,13 @@ struct chromefinger {
   island is;  // of a ctlIsland
 };
 
-// What surrounds the kernel's screen and how it is seen.
+// The buttons around the kernel's screen, and the fingers on them.
 struct chrome {
-  std::optional<layout> l;                   // none until first needed: use curlayout()
-  bool kbwant = false;                       // the soft keyboard was asked for
-  int page = 0;                              // of the key bar
-  latch ctrl, alt;
   std::map<uint32_t, chromefinger> fingers;  // by slot
+  bool kbwant = false;                       // the soft keyboard was asked for
   uint8_t held = 0;                          // bit b: a finger on a selector holds mouse button b
-  RGBA img;                                  // the buttons, as they were last drawn
+  RGBA img;                                  // as they were last drawn
   bool ringon = false;
-  bool oriented = false, landscape = false;  // an orientation was seen, and which
-  Point vsize;  // the size of the kernel's screen, when not the window's
-  viewport vp;  // use viewport()
 };
 
 // The kernel's software screen. It holds the pixels, so they stay while they are shown.
@@ -72,9 +57,13 @@ struct screen {
   std::mutex inmu;  // guards these
   Options opts;     // as they are now: termctl changes Scale and Saved
   struct input in;
-  struct chrome ch;
+  Point vsize;                        // of the kernel's screen, when not the window's
   Rectangle asked;                    // the size that the kernel was last asked for
   runtime::ExternalDisplay external;  // shows the kernel's screen; ID 0: none does
+  std::optional<layout> laidout;      // none until first needed: use curlayout()
+  std::optional<bool> landscape;      // the shape of the window, once it has a size
+  struct viewport view;               // use viewport()
+  struct chrome ch;
   touchmachine touch{[this](float x, float y) { return selectorhit(x, y); }};
   keybar keys{*this};
   softpointer pointer{*this};
@@ -85,7 +74,7 @@ struct screen {
   std::mutex mu;  // guards these
   softscreen fb;
   Palette pal;
-  Rectangle fbr;             // the kernel's screen as the window wants it, from (0, 0) on
+  Rectangle fbr;  // the kernel's screen as the window wants it, from (0, 0) on
   panel greys{*this};
 
   // ---- kscreen.cpp: start and size ----

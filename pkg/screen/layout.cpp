@@ -276,30 +276,27 @@ struct layoutin screen::layoutin() {
   struct layoutin in {
     .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tv.area() : insets.safe,
     .keyboard = insets.kbshown, .kb = insets.kb, .fold = d.Fold(),
-    .isvirtual = ch.vsize != ScreenFit && !external.ID, .chrome = haschrome(), .page = ch.page,
+    .isvirtual = vsize != ScreenFit && !external.ID, .chrome = haschrome(), .page = keys.page,
   };
   in.cover = coverscreen(m, in.fold);
   return in;
 }
 
 const layout& screen::curlayout() {
-  if (!ch.l) ch.l = computelayout(layoutin());
-  return *ch.l;
+  if (!laidout) laidout = computelayout(layoutin());
+  return *laidout;
 }
 
 void screen::relayoutlocked() {
   const struct layoutin in = layoutin();
-  const bool landscape = in.ph < in.pw;
-  if (ch.oriented && ch.landscape != landscape && ch.kbwant && in.chrome) setkeyboard(false);
-  if (in.pw > 0 && in.ph > 0) {
-    ch.oriented = true;
-    ch.landscape = landscape;
-  }
+  const bool wide = in.ph < in.pw;
+  if (landscape.value_or(wide) != wide && ch.kbwant && in.chrome) setkeyboard(false);
+  if (in.pw > 0 && in.ph > 0) landscape = wide;
   const bool moved = extupdate(in.chrome);
-  ch.l = computelayout(in);
+  laidout = computelayout(in);
   pill.close();
 
-  const Rectangle r = kernelrect(*ch.l);
+  const Rectangle r = kernelrect(*laidout);
   const bool changed = !empty(r) && r != asked;
   if (changed) {
     asked = r;
@@ -307,7 +304,7 @@ void screen::relayoutlocked() {
     fbr = r;
   }
   viewport();
-  placescreen(*ch.l);
+  placescreen(*laidout);
   drawchrome(true);
 
   if (moved || changed) pointer.resized(moved);

@@ -8,13 +8,13 @@
 namespace screen {
 
 bool screen::pans() const {
-  if (ch.vsize == ScreenFit || external.ID) return false;
-  return d.tv() || (ch.l && ch.l->in.chrome);
+  if (vsize == ScreenFit || external.ID) return false;
+  return d.tv() || (laidout && laidout->in.chrome);
 }
 
 Rectangle screen::kernelrect(const layout& l) {
   if (external.ID) return extkernelrect();
-  if (ch.vsize != ScreenFit && (l.in.chrome || d.tv())) return {{}, ch.vsize};
+  if (vsize != ScreenFit && (l.in.chrome || d.tv())) return {{}, vsize};
   const float f = factor(l.in.density);
   auto side = [&](int64_t pixels) {
     return std::min(base::saturate<int64_t>(float(pixels) / f), maxsize);
@@ -23,7 +23,7 @@ Rectangle screen::kernelrect(const layout& l) {
 }
 
 struct viewport& screen::viewport() {
-  struct viewport& v = ch.vp;
+  struct viewport& v = view;
   v.win = curlayout().screen;
   v.f = fbscale();
   if (pans()) {

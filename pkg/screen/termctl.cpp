@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "base/words.h"
 #include "pkg/screen/kscreen.h"
@@ -20,16 +21,6 @@ using Words = std::span<const std::string_view>;
 
 // Three decimals at most: "1", "1.5", "0.667".
 std::string fnum(double v) { return fmt::format("{}", std::round(v * 1000) / 1000); }
-
-std::vector<std::string_view> split(std::string_view text, std::string_view at) {
-  std::vector<std::string_view> parts;
-  for (size_t i = 0; (i = text.find_first_not_of(at, i)) != text.npos;) {
-    const size_t end = std::min(text.find_first_of(at, i), text.size());
-    parts.push_back(text.substr(i, end - i));
-    i = end;
-  }
-  return parts;
-}
 
 Result<double> parsescale(std::string_view text) {
   if (text == "native") return 0.0;
@@ -60,7 +51,7 @@ Result<Point> parsesize(Words words) {
 // What is in force now. Under inmu.
 Termsettings current(const screen& s) {
   const auto [pw, ph, density] = s.d.metrics();
-  if (s.d.ownsize()) return {s.opts.Scale, {}, s.ch.vsize};
+  if (s.d.ownsize()) return {s.opts.Scale, {}, s.vsize};
   return {s.opts.Scale, windowsize({pw, ph}, 1, density), {}};
 }
 
@@ -78,7 +69,7 @@ void setsize(screen& s, Point size) {
   if (s.d.ownsize()) {
     {
       std::lock_guard lock(s.inmu);
-      s.ch.vsize = s.virtualsize(size);
+      s.vsize = s.virtualsize(size);
     }
     return s.resized();
   }
@@ -175,8 +166,8 @@ std::string screen::termctlread() {
 }
 
 Err screen::termctlwrite(std::string_view message) {
-  for (std::string_view line : split(message, "\n")) {
-    const auto words = split(line, " \t\r\v\f");
+  for (auto line : std::views::split(message, '\n')) {
+    const auto words = base::words({line.begin(), line.end()});
     if (words.empty()) continue;
     auto c = std::ranges::find(kCommands, words[0], [](const auto& c) { return c.name; });
     if (c == std::end(kCommands)) return Err("unknown control message");

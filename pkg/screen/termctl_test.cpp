@@ -95,14 +95,14 @@ class Television : public ScreenTest {
 };
 
 TEST_F(Television, HasAScreenOfItsOwnSize) {
-  EXPECT_EQ(s.ch.vsize, ScreenFullHD);
+  EXPECT_EQ(s.vsize, ScreenFullHD);
   EXPECT_FALSE(s.termctlwrite("size 800 600"));
-  EXPECT_EQ(s.ch.vsize, (Point{800, 600}));
+  EXPECT_EQ(s.vsize, (Point{800, 600}));
   EXPECT_EQ(s.fbscale(), 2);
   s.tv.keyboardtop = 1000;  // 16 pixels above the keyboard
   EXPECT_EQ(s.fbscale(), float(984.0 / 600));
   EXPECT_FALSE(s.termctlwrite("size fit"));
-  EXPECT_EQ(s.ch.vsize, ScreenFullHD);
+  EXPECT_EQ(s.vsize, ScreenFullHD);
   EXPECT_EQ(requests(host), List{});
 }
 

@@ -166,12 +166,12 @@ TEST_F(TrackpadTest, TheFirstTouchBeginsInTheMiddleAndTheViewFollows) {
   touch(runtime::TouchMotion, 200, 100);
   EXPECT_EQ(s.pointer.at(), (Vec{950, 1200}));  // one and a half times as far
   touch(runtime::TouchUp, 200, 100);
-  const double before = s.ch.vp.oy;
+  const double before = s.view.oy;
   touch(runtime::TouchDown, 100, 100);
   EXPECT_EQ(s.pointer.at(), (Vec{950, 1200}));
   touch(runtime::TouchMotion, 100, 1100);
   EXPECT_EQ(s.pointer.at(), (Vec{950, 2399}));
-  EXPECT_GT(s.ch.vp.oy, before);
+  EXPECT_GT(s.view.oy, before);
   touch(runtime::TouchUp, 100, 1100);
 
   touch(runtime::TouchDown, 100, 100);

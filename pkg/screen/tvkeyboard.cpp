@@ -198,7 +198,7 @@ void television::drawkeyboard() {
   if (!keyboard) return;
   const Rectangle r = keyboardrect();
   show(s_.d.kbd,
-       renderkbd(*keyboard, s_.ch.ctrl.state, s_.ch.alt.state, draw::Dx(r), draw::Dy(r),
+       renderkbd(*keyboard, s_.keys.ctrl.state, s_.keys.alt.state, draw::Dx(r), draw::Dy(r),
                  s_.d.metrics().density),
        kKbdLayer, float(r.Min.X), float(r.Min.Y));
 }
@@ -239,11 +239,11 @@ void television::keyboardinput(const RemoteEvent& e, Time now) {
 void television::presskey(Time now) {
   const tvkeyact act = keyboard->press(now);
   if (act.mod) {
-    sticky& state = act.mod == ModLCtrl ? s_.ch.ctrl.state : s_.ch.alt.state;
+    sticky& state = act.mod == ModLCtrl ? s_.keys.ctrl.state : s_.keys.alt.state;
     state = aftertap(state, act.twice);
   } else if (act.key) {
     const barkey key{.key = act.key};
-    s_.keys.down(key);
+    s_.keys.down(key, now);
     s_.keys.up(key);
   } else if (!act.text.empty()) {
     const Event e{.Type = EventTextInput, .Text = std::string(act.text)};
