@@ -137,13 +137,13 @@ TEST_F(Bridge, InputIsRefusedWhole) {
   for (const Case& c : cases) {
     GameInputV1 events[] = {action, action};
     c.change(events[1]);
-    player->inputs = 0;
+    player->input.clear();
     EXPECT_EQ(game_submit_input(game, events, 2), c.status) << c.what;
     EXPECT_EQ(lasterror(), c.text) << c.what;
-    EXPECT_EQ(player->inputs, c.status == GAME_STATUS_OK ? 2u : 0u) << c.what;
+    EXPECT_EQ(player->input.size(), c.status == GAME_STATUS_OK ? 2u : 0u) << c.what;
   }
   EXPECT_EQ(game_submit_input(game, nullptr, 0), GAME_STATUS_OK);
-  EXPECT_EQ(player->inputs, 0u);
+  EXPECT_TRUE(player->input.empty());
   EXPECT_EQ(game_submit_input(game, nullptr, 1), GAME_STATUS_INVALID_ARGUMENT);
   EXPECT_EQ(game_submit_input(game, &action, GAME_INPUT_MAX_EVENTS + 1),
             GAME_STATUS_INVALID_ARGUMENT);
@@ -194,7 +194,7 @@ TEST_F(Bridge, RendersOnEveryCall) {
     ++frames;
     frame.Rect(1, 2, 3, 4, 5, 0.1f, 0.2f, 0.3f, 0.4f);
     frame.Sprite(2, 9, 1, 2, 3, 4, 5, 6, 7, 8, 0.5, 90, 0.25, 0.75);
-    frame.Rect(3, 0, 0, 1, 1, 1, 1, 1, 1);
+    return frame.Rect(3, 0, 0, 1, 1, 1, 1, 1, 1);
   };
   EXPECT_EQ(game_render_commands(game, nullptr, 0, &need), GAME_STATUS_BUFFER_TOO_SMALL);
   EXPECT_EQ(need, 2u) << "only the rectangles";
@@ -248,7 +248,9 @@ TEST_F(Bridge, GeometryTravelsInTheFieldsOfASprite) {
       piece.First = 12, piece.Count = 3, piece.FirstIndex = 24, piece.IndexCount = 6;
       piece.Body = 5, piece.View = 7, piece.Cull = 1;
       piece.Mesh = (1 << 24) + 1, piece.FirstJoint = 2, piece.JointCount = 8;
-      EXPECT_EQ(frame.Geometry(piece, tables).text(), "");
+      Err err = frame.Geometry(piece, tables);
+      EXPECT_EQ(err.text(), "");
+      return err;
     };
     GameRenderCommandV2 out;
     ASSERT_EQ(game_render_commands_v2(game, &out, 1, &need), GAME_STATUS_OK);
@@ -261,11 +263,11 @@ TEST_F(Bridge, GeometryTravelsInTheFieldsOfASprite) {
 }
 
 TEST_F(Bridge, AFaultBecomesAStatus) {
-  player->draw = [](auto&) { throw std::out_of_range("index 7"); };
+  player->draw = [](auto&) -> Err { throw std::out_of_range("index 7"); };
   EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
   EXPECT_TRUE(lasterror().starts_with("panic: index 7\n  ")) << lasterror();
   EXPECT_LT(lasterror().size(), GAME_DIAGNOSTIC_BYTES) << "a host has no room for more";
-  player->draw = [](auto&) { throw base::TaskEnd(); };
+  player->draw = [](auto&) -> Err { throw base::TaskEnd(); };
   EXPECT_EQ(game_render_commands_v2(game, nullptr, 0, &need), GAME_STATUS_INTERNAL_ERROR);
   EXPECT_TRUE(lasterror().starts_with("panic: base::TaskEnd\n")) << lasterror();
   EXPECT_EQ(game_update(game), GAME_STATUS_OK);

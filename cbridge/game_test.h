@@ -1,79 +1,23 @@
-// A game that does what each test wants, and the host's side of it.
+// The host's side of a test game.
 #pragma once
 
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "api/include/game_api.h"
+#include "api/runtime/player_test.h"
 #include "cbridge/cbridge.h"
 
 namespace cbridge {
 
 using base::Err;
+using runtime::newplayer;
+using runtime::player;
+using runtime::Player;
 using namespace std::string_literals;
-
-struct Player : runtime::Game,
-                runtime::HostConfigurable,
-                runtime::RawInputHandler,
-                runtime::HostRequestSource,
-                runtime::FramebufferSource,
-                runtime::SkinnedMeshSource,
-                runtime::TextureSource,
-                runtime::AudioEventSource,
-                runtime::AudioServiceGame {
-  runtime::HostConfig config;
-  runtime::Host host{~0ull};
-  runtime::Framebuffer screen{5, runtime::PixelXRGB8888};
-  runtime::Framebuffer* screens[2] = {nullptr, &screen};
-  std::vector<runtime::SkinnedMesh> skinnedmeshes;
-  std::vector<runtime::GameTexture> textures;
-  std::vector<runtime::AudioEvent> sounds;
-  std::function<void(runtime::RenderWriter&)> draw = [](auto&) {};
-  Err answer;  // of every operation
-  size_t inputs = 99;
-  runtime::LifecycleEvent lifecycle;
-  bool closed = false;
-
-  Err ConfigureHost(const runtime::HostConfig& c) override {
-    config = c;
-    return {};
-  }
-  Err Init(uint64_t seed, uint32_t, uint32_t) override {
-    return seed == 13 ? base::errorf("bad luck") : Err();
-  }
-  Err HandleInput(std::span<const runtime::InputEvent> events) override {
-    inputs = events.size();
-    return answer;
-  }
-  Err HandleRawInput(std::span<const runtime::RawInput>) override { return answer; }
-  Err HandleLifecycle(const runtime::LifecycleEvent& e) override {
-    lifecycle = e;
-    return answer;
-  }
-  Err Update() override { return answer; }
-  Err Render(runtime::RenderWriter& frame) override {
-    draw(frame);
-    return answer;
-  }
-  Err Close() override {
-    closed = true;
-    return {};
-  }
-  runtime::Host* HostRequests() override { return &host; }
-  std::span<runtime::Framebuffer* const> Framebuffers() override { return screens; }
-  std::vector<runtime::SkinnedMesh> DrainSkinnedMeshes() override {
-    return std::exchange(skinnedmeshes, {});
-  }
-  std::vector<runtime::GameTexture> DrainTextures() override { return std::exchange(textures, {}); }
-  std::vector<runtime::AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
-  Err InitializeAudioService(std::string_view) override { return answer; }
-  Err ReopenAudioService() override { return answer; }
-  Err SuspendAudioService(bool) override { return answer; }
-};
 
 // One asset, number 7, with the bytes "asset".
 struct OneAsset : runtime::AssetService {
@@ -91,9 +35,6 @@ struct OneAsset : runtime::AssetService {
   }
   Err Close() override { return fail ? base::errorf("a file does not close") : Err(); }
 };
-
-inline std::shared_ptr<Player> player;  // the last one made
-inline std::shared_ptr<runtime::Game> newplayer() { return player = std::make_shared<Player>(); }
 
 inline constexpr uint64_t kAll = (UINT64_C(1) << 44) - 1 - 0xB;
 

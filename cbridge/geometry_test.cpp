@@ -31,7 +31,9 @@ struct Geometry : Bridge {
       for (auto& body : tables.BodyParams) body.TileCount = 12;
       tables.Views[0].Perspective = true;
       tables.Views[1].Perspective = false;
-      EXPECT_EQ(frame.Geometry({.Kind = runtime::RenderTriangles, .Count = 2}, tables).text(), "");
+      Err err = frame.Geometry({.Kind = runtime::RenderTriangles, .Count = 2}, tables);
+      EXPECT_EQ(err.text(), "");
+      return err;
     };
     GameRenderCommandV2 command;
     ASSERT_EQ(game_render_commands_v2(game, &command, 1, &need), GAME_STATUS_OK);

@@ -3,66 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <functional>
+
+#include "api/runtime/player_test.h"
 
 namespace runtime {
 namespace {
 
-// Keeps what it gets. With `fails` set, its next operation fails.
-struct Player : Game,
-                HostConfigurable,
-                RawInputHandler,
-                HostRequestSource,
-                SkinnedMeshSource,
-                TextureSource,
-                AudioEventSource {
-  std::unique_ptr<Host> host;
-  std::vector<InputEvent> input;
-  std::vector<runtime::RawInput> raw;
-  std::vector<SkinnedMesh> meshes;
-  std::vector<GameTexture> textures;
-  std::vector<AudioEvent> sounds;
-  std::function<Err(RenderWriter&)> draw;
-  bool fails = false;
-  int closed = 0;
-
-  Err result() { return std::exchange(fails, false) ? base::errorf("the game is unwell") : Err(); }
-
-  Err ConfigureHost(const HostConfig& config) override {
-    host = std::make_unique<Host>(config.Capabilities);
-    return {};
-  }
-  Err Init(uint64_t seed, uint32_t, uint32_t) override {
-    return seed == 13 ? base::errorf("bad luck") : Err();
-  }
-  Err HandleInput(std::span<const InputEvent> events) override {
-    input.assign(events.begin(), events.end());
-    return result();
-  }
-  Err HandleRawInput(std::span<const runtime::RawInput> events) override {
-    raw.assign(events.begin(), events.end());
-    return result();
-  }
-  Err HandleLifecycle(const LifecycleEvent&) override { return result(); }
-  Err Update() override { return result(); }
-  Err Render(RenderWriter& frame) override { return draw ? draw(frame) : Err(); }
-  Err Close() override {
-    ++closed;
-    return {};
-  }
-  Host* HostRequests() override { return host.get(); }
-  std::vector<SkinnedMesh> DrainSkinnedMeshes() override { return std::exchange(meshes, {}); }
-  std::vector<GameTexture> DrainTextures() override { return std::exchange(textures, {}); }
-  std::vector<AudioEvent> DrainAudio() override { return std::exchange(sounds, {}); }
-};
-
-std::shared_ptr<Player> player;  // the last one made
-
 struct InstanceTest : testing::Test {
   static Result<std::unique_ptr<Instance>> create(uint64_t seed) {
     HostConfig config{.Capabilities = CapabilityClipboard};
-    auto factory = +[]() -> std::shared_ptr<Game> { return player = std::make_shared<Player>(); };
-    return Instance::New(factory, seed, 640, 322, &config);
+    return Instance::New(newplayer, seed, 640, 322, &config);
   }
   std::unique_ptr<Instance> game = std::move(*create(1));
 };
@@ -75,6 +25,7 @@ TEST_F(InstanceTest, NeedsAFactoryAGameAndAnInit) {
             "invalid runtime configuration");
   EXPECT_EQ(Instance::New(nothing, 1, 10, 10, nullptr).err().text(), "factory returned nil game");
   EXPECT_EQ(create(13).err().text(), "bad luck");
+  EXPECT_EQ(player->config.Capabilities, CapabilityClipboard);
   EXPECT_EQ(player->closed, 1);
 }
 
@@ -106,8 +57,8 @@ TEST_F(InstanceTest, RawInputIsRecordedAndDeliveredWholeOrNotAtAll) {
   };
   EXPECT_TRUE(is(game->RawInput(batch), ErrInvalidRawInput));
   EXPECT_TRUE(player->raw.empty());
-  EXPECT_EQ(player->host->State().Theme, ThemeUnknown);
-  EXPECT_FALSE(player->host->State().SafeArea);
+  EXPECT_EQ(player->host.State().Theme, ThemeUnknown);
+  EXPECT_FALSE(player->host.State().SafeArea);
 
   batch.pop_back();
   EXPECT_FALSE(game->RawInput(batch));
@@ -115,8 +66,8 @@ TEST_F(InstanceTest, RawInputIsRecordedAndDeliveredWholeOrNotAtAll) {
   for (const auto& e : player->raw) order.push_back(e.Sequence);
   EXPECT_EQ(order, (std::vector<uint64_t>{2, 5, 7, 9}));
   EXPECT_EQ(player->raw[2].Payload, "nobody asked");
-  EXPECT_EQ(player->host->State().Theme, ThemeDark);
-  EXPECT_EQ(player->host->State().SafeArea, (Rect{10, 20, 300, 400}));
+  EXPECT_EQ(player->host.State().Theme, ThemeDark);
+  EXPECT_EQ(player->host.State().SafeArea, (Rect{10, 20, 300, 400}));
 }
 
 TEST_F(InstanceTest, LifecycleEventsFitTheViewport) {
@@ -130,8 +81,9 @@ TEST_F(InstanceTest, LifecycleEventsFitTheViewport) {
   EXPECT_EQ(text({LifecyclePause, 0, 0, 1, 0}), invalid);
   EXPECT_EQ(text({LifecycleViewportChanged, 0, 10}), invalid);
 
-  player->fails = true;
+  player->answer = Err("the game is unwell");
   EXPECT_EQ(text({LifecycleViewportChanged, 800, 600}), "the game is unwell");
+  player->answer = {};
   EXPECT_EQ(text({LifecycleSafeArea, 800, 600, 0, 0}), safearea) << "the viewport stays as it was";
   EXPECT_EQ(text({LifecycleViewportChanged, 800, 600}), "");
   EXPECT_EQ(text({LifecycleSafeArea, 800, 600, 0, 0}), "");
@@ -226,12 +178,12 @@ TEST_F(InstanceTest, AReleasedMeshIsNotDrawn) {
     tables.Views.resize(1);
     return frame.Geometry({.Kind = RenderDepthSkinnedMesh, .Mesh = 3}, tables);
   };
-  player->meshes = {{.ID = 3, .Vertices = {{}}}};
+  player->skinnedmeshes = {{.ID = 3, .Vertices = {{}}}};
   EXPECT_FALSE(game->Update());
   EXPECT_TRUE(game->Render());
   EXPECT_FALSE(game->TakeSkinnedMesh(3));
   EXPECT_TRUE(game->Render()) << "the host has it now";
-  player->meshes = {{.ID = 3, .Release = true}};
+  player->skinnedmeshes = {{.ID = 3, .Release = true}};
   EXPECT_FALSE(game->Update());
   EXPECT_FALSE(game->Render());
   EXPECT_EQ(game->PendingSkinnedMeshes()->size(), 1u);
@@ -297,10 +249,10 @@ TEST(Frame, PiecesOfGeometryShareTheTables) {
 }
 
 TEST_F(InstanceTest, ClosesOnce) {
-  player->host->SetClipboard("text");
+  player->host.SetClipboard("text");
   EXPECT_EQ(game->TakeHostRequests(0, 0)->count, 1u);
   EXPECT_FALSE(game->Close());
-  EXPECT_TRUE(is(player->host->SetClipboard("text"), ErrHostClosed));
+  EXPECT_TRUE(is(player->host.SetClipboard("text"), ErrHostClosed));
   EXPECT_EQ(player->closed, 1);
   EXPECT_TRUE(is(game->Close(), ErrClosed));
   EXPECT_TRUE(is(game->Update(), ErrClosed));
