@@ -15,21 +15,6 @@ using namespace testdata;
 
 using Words = std::vector<std::string>;
 
-void run(Words command) {
-  const Words ffmpeg = {"ffmpeg", "-nostdin", "-v", "error", "-y"};
-  command.insert(command.begin(), ffmpeg.begin(), ffmpeg.end());
-  auto program = base::Process::start(command, ".", 2);
-  ASSERT_TRUE(program && *(*program)->wait() == 0);
-}
-
-Bytes take(const std::string& path) {
-  auto source = FileSource::Open(path);
-  EXPECT_TRUE(source) << path;
-  Bytes bytes = source ? *ReadRest(**source, 1 << 30, Err("too big")) : Bytes();
-  unlink(path.c_str());
-  return bytes;
-}
-
 // AAC of ffmpeg's, and the samples that it reads from it.
 struct Recorded {
   std::string name, options;
@@ -57,13 +42,11 @@ void record(std::vector<Recorded>& files, double seconds) {
   for (size_t i = 0; i < files.size(); i++)
     read.insert(read.end(),
                 {"-map", fmt::format("{}", i), "-f", "f32le", path + files[i].name + ".f32"});
-  run(write);
-  run(read);
+  RunFFmpeg(write);
+  RunFFmpeg(read);
   for (Recorded& f : files) {
-    f.file = take(path + f.name);
-    const Bytes bytes = take(path + f.name + ".f32");
-    f.samples.resize(bytes.size() / sizeof(float));
-    std::memcpy(f.samples.data(), bytes.data(), f.samples.size() * sizeof(float));
+    f.file = Take(path + f.name);
+    f.samples = Floats(Take(path + f.name + ".f32"));
   }
 }
 

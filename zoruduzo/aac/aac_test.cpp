@@ -15,16 +15,14 @@ namespace zoruduzo::aac {
 namespace {
 
 using testdata::File;
+using testdata::operator+;
 using Data = testdata::Bytes;
 using Writer = base::HighBitWriter;
 
 TEST(AAC, ReadsWhatOthersWrite) {
   init();
-  for (auto [format, name] : {std::pair{"m4a", "stereo.m4a"}, {"aac", "surround.aac"}}) {
-    testdata::CheckSamples(format, name, 1e-5);
-    testdata::CheckReading(format, name);
-    testdata::CheckDamage(format, name);
-  }
+  for (auto [format, name] : {std::pair{"m4a", "stereo.m4a"}, {"aac", "surround.aac"}})
+    testdata::CheckFile(format, name, 1e-5);
   testdata::CheckSamples("aac", "he.aac", 1e-5);
   // The record of MP4 files serves both codecs.
   testdata::CheckSamples("m4a", "s16.m4a");
@@ -121,10 +119,6 @@ Data frame(int size, int srIndex = 4, int channels = 2, bool crc = false, int bl
   Data bytes = w.take();
   bytes.resize(length);
   return bytes;
-}
-Data operator+(Data a, const Data& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
 }
 
 TEST(AAC, FindsADTSFrames) {

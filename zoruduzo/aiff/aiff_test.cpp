@@ -16,11 +16,8 @@ struct AIFF : testing::Test {
 };
 
 TEST_F(AIFF, ReadsWhatOthersWrite) {
-  for (auto name : {"s24.aiff", "sowt.aiff", "f64.aiff", "alaw.aiff", "s8.aiff"}) {
-    CheckSamples("aiff", name);
-    CheckReading("aiff", name);
-    CheckDamage("aiff", name, 200);
-  }
+  for (auto name : {"s24.aiff", "sowt.aiff", "f64.aiff", "alaw.aiff", "s8.aiff"})
+    CheckFile("aiff", name, 0, 200);
 }
 
 constexpr uint64_t kOne = uint64_t{1} << 63;  // the mantissa of 1

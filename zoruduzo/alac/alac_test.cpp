@@ -15,11 +15,7 @@ TEST(ALAC, ReadsWhatOthersWrite) {
               auto track = mp4::audioTrack(*source);
               return track ? Open(source, std::move(*track)) : track.err();
             }});
-  for (auto name : {"s16.m4a", "s24.m4a", "surround.m4a"}) {
-    CheckSamples("m4a", name);
-    CheckReading("m4a", name);
-    CheckDamage("m4a", name);
-  }
+  for (auto name : {"s16.m4a", "s24.m4a", "surround.m4a"}) CheckFile("m4a", name);
 }
 
 Bytes cookie(int frames, int depth, int channels, int rate = 44100, int version = 0, int run = 0) {
@@ -56,9 +52,7 @@ TEST(ALAC, RefusesCookies) {
   Bytes wrapped(24);
   std::memcpy(&wrapped[4], "frma", 4);
   std::memcpy(&wrapped[16], "alac", 4);
-  const Bytes plain = cookie(4096, 16, 2);
-  wrapped.insert(wrapped.end(), plain.begin(), plain.end());
-  EXPECT_EQ(parseCookie(wrapped)->frameLength, 4096);
+  EXPECT_EQ(parseCookie(wrapped + cookie(4096, 16, 2))->frameLength, 4096);
 }
 
 using Packet = base::HighBitWriter;

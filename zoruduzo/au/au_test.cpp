@@ -15,11 +15,7 @@ struct AU : testing::Test {
 };
 
 TEST_F(AU, ReadsWhatOthersWrite) {
-  for (auto name : {"s16.au", "f32.au", "mulaw.au"}) {
-    CheckSamples("au", name);
-    CheckReading("au", name);
-    CheckDamage("au", name);
-  }
+  for (auto name : {"s16.au", "f32.au", "mulaw.au"}) CheckFile("au", name);
 }
 
 Bytes file(uint32_t start, uint32_t size, uint32_t encoding, uint32_t rate = 8000,

@@ -16,11 +16,8 @@ struct CAF : testing::Test {
 };
 
 TEST_F(CAF, ReadsWhatOthersWrite) {
-  for (auto name : {"s24.caf", "s32le.caf", "f32.caf", "mulaw.caf", "surround.caf"}) {
-    CheckSamples("caf", name);
-    CheckReading("caf", name);
-    CheckDamage("caf", name, 200);
-  }
+  for (auto name : {"s24.caf", "s32le.caf", "f32.caf", "mulaw.caf", "surround.caf"})
+    CheckFile("caf", name, 0, 200);
 }
 
 ByteWriter desc(double rate, std::string_view kind, uint32_t flags, uint32_t packet,

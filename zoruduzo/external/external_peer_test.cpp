@@ -15,9 +15,7 @@ Bytes made(const std::string& name, const std::string& command) {
   const std::string path = testing::TempDir() + fmt::format("{}{}", getpid(), name);
   auto program = base::Process::start({"sh", "-c", command, path}, ".", 2);
   EXPECT_TRUE(program && *(*program)->wait() == 0);
-  auto source = FileSource::Open(path);
-  unlink(path.c_str());
-  return source ? *ReadRest(**source, 1 << 30, Err("too big")) : Bytes();
+  return Take(path);
 }
 
 // An hour would be as long: its only block says that it is silent.

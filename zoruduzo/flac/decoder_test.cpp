@@ -15,11 +15,7 @@ struct FLAC : testing::Test {
 };
 
 TEST_F(FLAC, ReadsWhatOthersWrite) {
-  for (auto name : {"s16.flac", "s24.flac", "surround.flac"}) {
-    CheckSamples("flac", name);
-    CheckReading("flac", name);
-    CheckDamage("flac", name);
-  }
+  for (auto name : {"s16.flac", "s24.flac", "surround.flac"}) CheckFile("flac", name);
 }
 
 // Samples of 16 bits that no predictor knows.
@@ -37,11 +33,6 @@ Bytes encoded(int64_t rate, int64_t channels, const std::vector<float>& samples,
   return *Encoded("flac", source, options);
 }
 
-Bytes joined(std::initializer_list<Bytes> parts) {
-  Bytes all;
-  for (const Bytes& part : parts) all.insert(all.end(), part.begin(), part.end());
-  return all;
-}
 Bytes cut(const Bytes& bytes, size_t from, size_t to = SIZE_MAX) {
   return Bytes(bytes.begin() + from, bytes.begin() + std::min(to, bytes.size()));
 }
@@ -75,10 +66,10 @@ TEST_F(FLAC, PlaysWithoutWhatStandsBeforeTheFrames) {
     size_t without = 0;  // frames of sound that are not there
   } cases[] = {
       {"whole", good, {}},
-      {"behind a tag", joined({id3, good}), {}},
+      {"behind a tag", id3 + good, {}},
       {"only frames", frames, {lost}},
       {"frames behind other bytes",
-       joined({Bytes(1000), frames}),
+       Bytes(1000) + frames,
        {lost, "1000 bytes before the first frame are not FLAC: they are passed over."}},
       {"from the second frame", cut(good, frameAt(good, 1)), {lost}, 4096},
       {"a long block",
@@ -176,7 +167,7 @@ TEST_F(FLAC, ChecksTheSamples) {
 TEST_F(FLAC, ReadsStreamsJoinedToOne) {
   const std::vector<float> samples = noise(60000);
   const Bytes first = encoded(44100, 2, samples), second = encoded(48000, 1, samples);
-  Decoder stream(std::make_shared<MemorySource>(joined({first, cut(second, frameAt(second, 0))})));
+  Decoder stream(std::make_shared<MemorySource>(first + cut(second, frameAt(second, 0))));
   ASSERT_FALSE(stream.Open());
 
   const auto parts = stream.Parts();
@@ -235,10 +226,9 @@ TEST_F(FLAC, GivesUpOnFalseFrames) {
   Bytes file;
   for (int i = 0; i < 10'000; i++) file.insert(file.end(), header.begin(), header.end());
   const Bytes good = encoded(44100, 2, noise(100));
-  EXPECT_EQ(Open("flac", joined({file, cut(good, frameAt(good, 0))})).err().text(),
-            "not a FLAC file");
-  EXPECT_TRUE(Open("flac", joined({cut(file, 0, 3400), cut(good, frameAt(good, 0))})));
-  EXPECT_TRUE(Open("flac", joined({good, file})));
+  EXPECT_EQ(Open("flac", file + cut(good, frameAt(good, 0))).err().text(), "not a FLAC file");
+  EXPECT_TRUE(Open("flac", cut(file, 0, 3400) + cut(good, frameAt(good, 0))));
+  EXPECT_TRUE(Open("flac", good + file));
 }
 
 }  // namespace

@@ -95,15 +95,7 @@ TEST_F(FLACWriter, MakesASeekTable) {
 }
 
 TEST_F(FLACWriter, GivesASinkThatCannotSeekTheSameFile) {
-  struct : ByteSink {
-    Err Write(std::span<const uint8_t> data) override {
-      writes++;
-      bytes.assign(data.begin(), data.end());
-      return {};
-    }
-    Bytes bytes;
-    int writes = 0;
-  } sink;
+  Pipe sink;
   const std::vector<float> samples(20'000, 0.25f);
   SampleStream source(8000, 2, samples), again(8000, 2, samples);
   EXPECT_FALSE(Encode(sink, source, {}));

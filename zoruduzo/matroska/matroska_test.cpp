@@ -27,16 +27,9 @@ struct Matroska : testing::Test {
 };
 
 TEST_F(Matroska, ReadsWhatOthersWrite) {
-  for (auto name : {"u8.mka", "s24be.mka", "f64.mka", "live.mka", "flac.mka"}) {
-    CheckSamples("mka", name);
-    CheckReading("mka", name);
-    CheckDamage("mka", name, 100);
-  }
-  for (auto name : {"vorbis.webm", "opus.webm"}) {
-    CheckSamples("mka", name, 2e-4);
-    CheckReading("mka", name);
-    CheckDamage("mka", name, 100);
-  }
+  for (auto name : {"u8.mka", "s24be.mka", "f64.mka", "live.mka", "flac.mka"})
+    CheckFile("mka", name, 0, 100);
+  for (auto name : {"vorbis.webm", "opus.webm"}) CheckFile("mka", name, 2e-4, 100);
 }
 
 // ---- Files made here: each element is an ID, its size in 8 bytes and its content ----

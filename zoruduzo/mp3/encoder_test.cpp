@@ -164,10 +164,7 @@ TEST_F(MP3Writer, RefusesWhatItDoesNotWrite) {
     EXPECT_EQ(Encoded("mp3", source).err().text(), text);
   }
 
-  struct : SampleStream {
-    using SampleStream::SampleStream;
-    format::ReadResult Read(std::span<float>) override { return {}; }
-  } idle(44100, 1, Samples(1));
+  testdata::IdleStream idle(44100, 1, Samples(1));
   EXPECT_EQ(Encoded("mp3", idle).err().text(), "mp3: the audio stream gave no frames and no end");
 }
 

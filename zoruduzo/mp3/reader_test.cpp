@@ -9,12 +9,11 @@
 namespace zoruduzo::mp3 {
 namespace {
 
-using testdata::CheckDamage;
-using testdata::CheckReading;
-using testdata::CheckSamples;
+using testdata::CheckFile;
 using testdata::Encoded;
 using testdata::File;
 using testdata::Open;
+using testdata::operator+;
 using testdata::SampleStream;
 using Data = testdata::Bytes;
 using Samples = std::vector<float>;
@@ -24,11 +23,7 @@ struct MP3 : testing::Test {
 };
 
 TEST_F(MP3, ReadsWhatOthersWrite) {
-  for (auto name : {"joint.mp3", "mono.mp3", "stereo.mp2"}) {
-    CheckSamples("mp3", name, 2.0 / 32768);
-    CheckReading("mp3", name);
-    CheckDamage("mp3", name);
-  }
+  for (auto name : {"joint.mp3", "mono.mp3", "stereo.mp2"}) CheckFile("mp3", name, 2.0 / 32768);
 }
 
 // Silence, then noise that changes its loudness.
@@ -58,12 +53,6 @@ Samples heard(const Data& file, int64_t channels = 0) {
   return twice;
 }
 
-Data joined(std::initializer_list<Data> files) {
-  Data all;
-  for (const Data& file : files) all.insert(all.end(), file.begin(), file.end());
-  return all;
-}
-
 // Where the frames of a good file begin.
 std::vector<size_t> frames(const Data& file) {
   std::vector<size_t> starts;
@@ -77,14 +66,12 @@ std::vector<size_t> frames(const Data& file) {
 TEST_F(MP3, JoinedFilesPlayOneAfterTheOther) {
   Data low = File("joint.mp3");  // 8000 Hz, stereo
   low.erase(low.begin(), low.begin() + ptrdiff_t(frames(low)[1]));
-  low = joined({low, low});            // a part has at least ten frames
+  low = low + low;                     // a part has at least ten frames
   const Data high = File("mono.mp3");  // 32000 Hz
-  Samples want = heard(low);
-  const Samples second = heard(high, 2);
-  const int64_t border = std::ssize(want) / 2, total = border + std::ssize(second) / 2;
-  want.insert(want.end(), second.begin(), second.end());
+  const Samples first = heard(low), want = first + heard(high, 2);
+  const int64_t border = std::ssize(first) / 2, total = std::ssize(want) / 2;
 
-  auto stream = std::move(*Open("mp3", joined({low, high})));
+  auto stream = std::move(*Open("mp3", low + high));
   EXPECT_EQ(stream->info().Frames, total);
   const auto parts = dynamic_cast<format::Parted&>(*stream).Parts();
   ASSERT_EQ(parts.size(), 2);
@@ -161,7 +148,7 @@ TEST_F(MP3, LeastGainIsSilence) {
   for (int i = 0; i < 14; i++) w.put(31, 5);
   Data frame(w.bytes().begin(), w.bytes().end());
   frame.resize(208);
-  EXPECT_EQ(heard(joined({frame, frame, frame})), Samples(3 * 2 * 576));
+  EXPECT_EQ(heard(frame + frame + frame), Samples(3 * 2 * 576));
 }
 
 TEST_F(MP3, TagsAreNoSound) {
@@ -175,13 +162,12 @@ TEST_F(MP3, TagsAreNoSound) {
              ape = tag({"APETAGEX\0\0\0\0\x20\0\0\0\0\0\0\0\0\0\0\0", 24}, 32);
   const Samples want = heard(file);
   EXPECT_EQ(want.size(), 10'000);
-  EXPECT_EQ(heard(joined({id3, file, ape, id31})), want);
-  Samples twice = want;
-  twice.insert(twice.end(), want.begin(), want.end());
-  EXPECT_EQ(heard(joined({file, id31, id3, file, id31, ape})), twice);
-  EXPECT_EQ(heard(joined({file, tag("LYRICSBEGIN", 99), file, tag("", 3)})), twice);
+  EXPECT_EQ(heard(id3 + file + ape + id31), want);
+  const Samples twice = want + want;
+  EXPECT_EQ(heard(file + id31 + id3 + file + id31 + ape), twice);
+  EXPECT_EQ(heard(file + tag("LYRICSBEGIN", 99) + file + tag("", 3)), twice);
   const Data brief = encoded(sound(3000, 1), 1, {});
-  EXPECT_EQ(heard(joined({brief, tag("LYRICSBEGIN", 99)})), heard(brief));
+  EXPECT_EQ(heard(brief + tag("LYRICSBEGIN", 99)), heard(brief));
   EXPECT_EQ(Open("mp3", id3).err().text(), "no MP3 frames found in the file: is it an MP3?");
 }
 

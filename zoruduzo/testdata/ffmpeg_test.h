@@ -8,6 +8,20 @@ namespace zoruduzo::testdata {
 
 inline bool HasFFmpeg() { return !base::findprogram("ffmpeg").empty(); }
 
+inline void RunFFmpeg(std::vector<std::string> arguments) {
+  const std::string_view quietly[] = {"ffmpeg", "-nostdin", "-v", "error", "-y"};
+  arguments.insert(arguments.begin(), std::begin(quietly), std::end(quietly));
+  auto program = base::Process::start(arguments, ".", 2);
+  EXPECT_TRUE(program && *(*program)->wait() == 0);
+}
+
+// The bytes of a file that is no longer needed.
+inline Bytes Take(const std::string& path) {
+  Bytes bytes = FileAt(path);
+  unlink(path.c_str());
+  return bytes;
+}
+
 // The samples that ffmpeg reads from a file with this extension; `arguments` choose its decoder.
 inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes& file,
                                       const std::vector<std::string>& arguments = {}) {
@@ -15,20 +29,11 @@ inline std::vector<float> FFmpegReads(const std::string& extension, const Bytes&
   const std::string in = path + extension, out = path + ".f32";
   auto sink = FileSink::Create(in);
   EXPECT_TRUE(sink && !(*sink)->Write(file) && !(*sink)->Close());
-  std::vector<std::string> command = {"ffmpeg", "-nostdin", "-v", "error", "-y"};
-  command.insert(command.end(), arguments.begin(), arguments.end());
+  std::vector<std::string> command = arguments;
   command.insert(command.end(), {"-i", in, "-f", "f32le", out});
-  auto program = base::Process::start(command, ".", 2);
-  EXPECT_TRUE(program && *(*program)->wait() == 0);
-  std::vector<float> samples;
-  if (auto source = FileSource::Open(out)) {
-    const Bytes bytes = *ReadRest(**source, 1 << 30, Err("too big"));
-    samples.resize(bytes.size() / sizeof(float));
-    if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
-  }
+  RunFFmpeg(command);
   unlink(in.c_str());
-  unlink(out.c_str());
-  return samples;
+  return Floats(Take(out));
 }
 
 // ffmpeg reads from a file of ours the samples that were written.

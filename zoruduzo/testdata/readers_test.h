@@ -3,16 +3,12 @@
 //
 //   TEST(FLAC, Reads) {
 //     flac::init();
-//     for (auto name : {"s16.flac", "s24.flac"}) {
-//       CheckSamples("flac", name);   // those that ffmpeg reads from it
-//       CheckReading("flac", name);   // the same in blocks of any size, and after seeks
-//       CheckDamage("flac", name);
-//     }
+//     for (auto name : {"s16.flac", "s24.flac"}) CheckFile("flac", name);
 //   }
 //
-// CheckDamage goes through a few hundred damaged files. With DAMAGE_SECONDS=600 it goes on
-// for so long, with others each time. Run that with the sanitizers; should it end early,
-// damage.txt in the working directory names the round, which DAMAGE_ROUND repeats.
+// Part of that are a few hundred damaged files. With DAMAGE_SECONDS=600 it goes on for so
+// long, with others each time. Run that with the sanitizers; should it end early, damage.txt
+// in the working directory names the round, which DAMAGE_ROUND repeats.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -67,10 +63,25 @@ using Bytes = std::vector<uint8_t>;
 
 // ---- Files ----
 
-inline Bytes File(const std::string& name) {
-  auto source = FileSource::Open(std::string(TESTDATA) + "/" + name);
-  EXPECT_TRUE(source) << name << ": " << source.err().text();
+inline Bytes FileAt(const std::string& path) {
+  auto source = FileSource::Open(path);
+  EXPECT_TRUE(source) << path << ": " << source.err().text();
   return source ? *ReadRest(**source, 1 << 30, Err("too big")) : Bytes();
+}
+inline Bytes File(const std::string& name) { return FileAt(std::string(TESTDATA) + "/" + name); }
+
+// Raw samples.
+inline std::vector<float> Floats(const Bytes& bytes) {
+  std::vector<float> samples(bytes.size() / sizeof(float));
+  if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
+  return samples;
+}
+
+// One behind the other.
+template <class T>
+std::vector<T> operator+(std::vector<T> a, const std::vector<T>& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
 }
 
 // Opens bytes with a format of the registry.
@@ -80,12 +91,23 @@ inline Result<std::unique_ptr<Stream>> Open(std::string_view format, Bytes bytes
   return found->Decode(std::make_shared<MemorySource>(std::move(bytes)));
 }
 
-// What a stream encodes to, and what it reads as after that.
+// What a stream encodes to.
 inline Result<Bytes> Encoded(std::string_view format, Stream& stream, const Options& options = {}) {
   MemorySink sink;
   if (Err err = Lookup(format)->Encode(sink, stream, options)) return err;
   return std::move(sink.bytes);
 }
+
+// A sink that cannot seek.
+struct Pipe : ByteSink {
+  Err Write(std::span<const uint8_t> data) override {
+    bytes.insert(bytes.end(), data.begin(), data.end());
+    writes++;
+    return {};
+  }
+  Bytes bytes;
+  int writes = 0;
+};
 
 // A stream of samples in memory. Give it more parts, and the format changes between them.
 class SampleStream : public Stream {
@@ -132,6 +154,12 @@ class SampleStream : public Stream {
   int64_t at_ = 0;
 };
 
+// Gives neither frames nor an end.
+struct IdleStream : SampleStream {
+  using SampleStream::SampleStream;
+  ReadResult Read(std::span<float>) override { return {}; }
+};
+
 // ---- Whole files ----
 
 // The recorded file gives the samples that ffmpeg reads from it: to the bit when record.py
@@ -145,9 +173,7 @@ inline void CheckSamples(std::string_view format, const std::string& name, doubl
   EXPECT_TRUE(told < 0 || told == std::ssize(got.samples)) << name << " tells a wrong length";
 
   if (tolerance > 0) {
-    const Bytes bytes = File(name + ".f32");
-    std::vector<float> want(bytes.size() / sizeof(float));
-    std::memcpy(want.data(), bytes.data(), want.size() * sizeof(float));
+    const std::vector<float> want = Floats(File(name + ".f32"));
     ASSERT_EQ(got.samples.size(), want.size()) << name;
     for (size_t i = 0; i < want.size(); i++)
       ASSERT_NEAR(got.samples[i], want[i], tolerance) << name << ", sample " << i;
@@ -291,6 +317,14 @@ inline void CheckDamage(std::string_view format, const std::string& name, int ro
     for (int round = 0; round < rounds && check(round); round++) {
     }
   }
+}
+
+// All of this for one file.
+inline void CheckFile(std::string_view format, const std::string& name, double tolerance = 0,
+                      int rounds = 300) {
+  CheckSamples(format, name, tolerance);
+  CheckReading(format, name);
+  CheckDamage(format, name, rounds);
 }
 
 }  // namespace zoruduzo::testdata

@@ -16,11 +16,7 @@ struct VOC : testing::Test {
 };
 
 TEST_F(VOC, ReadsWhatOthersWrite) {
-  for (auto name : {"u8.voc", "s16.voc", "alaw.voc"}) {
-    CheckSamples("voc", name);
-    CheckReading("voc", name);
-    CheckDamage("voc", name);
-  }
+  for (auto name : {"u8.voc", "s16.voc", "alaw.voc"}) CheckFile("voc", name);
 }
 
 ByteWriter block(uint8_t type, const ByteWriter& body, uint32_t length = 0) {

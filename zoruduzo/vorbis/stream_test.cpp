@@ -20,11 +20,7 @@ struct Vorbis : testing::Test {
 };
 
 TEST_F(Vorbis, ReadsWhatOthersWrite) {
-  for (auto name : {"stereo.ogg", "surround.ogg"}) {
-    CheckSamples("ogg", name, 1e-5);
-    CheckReading("ogg", name);
-    CheckDamage("ogg", name);
-  }
+  for (auto name : {"stereo.ogg", "surround.ogg"}) CheckFile("ogg", name, 1e-5);
 }
 
 Bytes encoded(int64_t frames, int64_t rate = 8000, float pitch = 1) {
@@ -44,11 +40,6 @@ std::vector<float> heard(const Bytes& file) {
 }
 std::vector<float> part(const std::vector<float>& all, int64_t from, int64_t to) {
   return {all.begin() + from, all.begin() + to};
-}
-template <class T>
-std::vector<T> operator+(std::vector<T> a, const std::vector<T>& b) {
-  a.insert(a.end(), b.begin(), b.end());
-  return a;
 }
 
 // The packets of a file, which go back into pages of their own.

@@ -17,11 +17,8 @@ struct WAV : testing::Test {
 
 TEST_F(WAV, ReadsWhatOthersWrite) {
   for (auto name : {"u8.wav", "s16.wav", "s24.wav", "s32.wav", "f32.wav", "f64.wav", "alaw.wav",
-                    "mulaw.wav", "surround.wav", "rf64.wav"}) {
-    CheckSamples("wav", name);
-    CheckReading("wav", name);
-    CheckDamage("wav", name, 100);
-  }
+                    "mulaw.wav", "surround.wav", "rf64.wav"})
+    CheckFile("wav", name, 0, 100);
 }
 
 // A file of "fmt " (PCM, stereo, 16 bits), what else comes before the data, and a data

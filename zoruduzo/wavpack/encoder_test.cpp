@@ -99,13 +99,7 @@ TEST_F(WavPackWriter, CorrectsTheLength) {
     Wrong source(told);
     EXPECT_EQ(*Encoded("wv", source), want) << told;
 
-    struct : ByteSink {
-      Err Write(std::span<const uint8_t> data) override {
-        bytes.insert(bytes.end(), data.begin(), data.end());
-        return {};
-      }
-      Bytes bytes;
-    } sink;
+    Pipe sink;
     Wrong again(told);
     const Err err = Encode(sink, again, {});
     if (told < 0)

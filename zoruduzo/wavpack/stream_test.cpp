@@ -17,11 +17,7 @@ struct WavPack : testing::Test {
 };
 
 TEST_F(WavPack, ReadsWhatOthersWrite) {
-  for (auto name : {"s16.wv", "s32.wv", "surround.wv"}) {
-    CheckSamples("wv", name);
-    CheckReading("wv", name);
-    CheckDamage("wv", name);
-  }
+  for (auto name : {"s16.wv", "s32.wv", "surround.wv"}) CheckFile("wv", name);
 }
 
 constexpr int64_t kGroup = 4000;  // frames, in what ours writes of the sound below
@@ -80,9 +76,7 @@ TEST_F(WavPack, PlaysWhatIsThere) {
     file.bytes.erase(file.bytes.begin() + file.blocks[from], file.bytes.begin() + file.blocks[to]);
     return file.bytes;
   };
-  Bytes late(100, 'w');
-  const Bytes good = File().bytes;
-  late.insert(late.end(), good.begin(), good.end());
+  const Bytes good = File().bytes, late = Bytes(100, 'w') + good;
   std::vector<float> gap = all;
   std::fill_n(gap.begin() + kGroup, kGroup, 0.f);
 

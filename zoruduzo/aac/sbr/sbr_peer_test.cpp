@@ -16,17 +16,12 @@ Bytes core(int rate, int channels, size_t units, int lowest) {
   const std::string path = testing::TempDir() + fmt::format("morvane{}core.aac", getpid());
   const std::string left = "0.2*sin(700*t*(1+t))+0.1*sin(9000*t)+0.1*(random(0)-0.5)";
   const std::string right = "0.15*sin(3000*t)+0.2*(random(1)-0.5)";
-  auto program = base::Process::start(
-      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
+  testdata::RunFFmpeg(
+      {"-f", "lavfi", "-i",
        fmt::format("aevalsrc={}|{}:s={}:d={}", left, right, rate, double(units - 1) * 1024 / rate),
        "-af", fmt::format("highpass={0},highpass={0},highpass={0},highpass={0}", lowest), "-ac",
-       fmt::format("{}", channels), "-c:a", "aac", "-b:a", "64k", path},
-      ".", 2);
-  EXPECT_TRUE(program && *(*program)->wait() == 0);
-  auto source = format::FileSource::Open(path);
-  Bytes bytes = *format::ReadRest(**source, 1 << 30, base::Err("too big"));
-  unlink(path.c_str());
-  return bytes;
+       fmt::format("{}", channels), "-c:a", "aac", "-b:a", "64k", path});
+  return testdata::Take(path);
 }
 
 // Goes through the plans, a few units each.

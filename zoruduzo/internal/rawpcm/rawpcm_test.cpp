@@ -104,15 +104,6 @@ TEST(Stream, CoversWhatTheFileHas) {
             "the audio has 257 channels at 8000 Hz: choose a file with 1 to 256 channels");
 }
 
-// What a sink got that cannot seek.
-struct Pipe : ByteSink {
-  Err Write(std::span<const uint8_t> data) override {
-    bytes.insert(bytes.end(), data.begin(), data.end());
-    return {};
-  }
-  Bytes bytes;
-};
-
 TEST(Write, GivesEverySinkTheSameBytes) {
   const Header header = [](int64_t frames) { return Bytes{'h', uint8_t(frames)}; };
   const Trailer trailer = [](int64_t bytes) { return Bytes{uint8_t(bytes), 't'}; };
