@@ -3,7 +3,7 @@
 
 namespace zoruduzo::aac {
 
-// Registers the formats. "m4a" takes the place of the ALAC reader's, and reads its files too.
+// Registers the formats: ADTS files, and "m4a", which reads ALAC too.
 void init();
 
 }  // namespace zoruduzo::aac

@@ -6,6 +6,7 @@
 #include "zoruduzo/aac/adts.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/bits.h"
 #include "zoruduzo/aac/tables.h"
@@ -51,6 +52,25 @@ void readExtension(HighBitReader& r, AscInfo& info) {
   if (r.truncated()) info.sbr = info.ps = false;
 }
 
+// Each access unit of an ADTS file has such a header before it.
+struct AdtsHeader {
+  int objectType = 0, srIndex = 0, channelConfig = 0;
+  int length = 0;  // of the header and the unit
+  int headerLen = 0;
+  int blocks = 0;  // access units in the frame
+};
+std::optional<AdtsHeader> parseADTS(Bytes b) {
+  if (b.size() < 7 || b[0] != 0xFF || (b[1] & 0xF6) != 0xF0) return std::nullopt;
+  const AdtsHeader h{.objectType = (b[2] >> 6) + 1,
+                     .srIndex = b[2] >> 2 & 15,
+                     .channelConfig = (b[2] & 1) << 2 | b[3] >> 6,
+                     .length = (b[3] & 3) << 11 | b[4] << 3 | b[5] >> 5,
+                     .headerLen = b[1] & 1 ? 7 : 9,
+                     .blocks = (b[6] & 3) + 1};
+  if (h.srIndex > 12 || h.length < h.headerLen) return std::nullopt;
+  return h;
+}
+
 }  // namespace
 
 Result<AscInfo> audioSpecificConfig(Bytes bytes) {
@@ -73,18 +93,6 @@ Result<AscInfo> audioSpecificConfig(Bytes bytes) {
   r.skip(1);
   if (!info.sbr && info.channels && !r.truncated()) readExtension(r, info);
   return info;
-}
-
-std::optional<AdtsHeader> parseADTS(Bytes b) {
-  if (b.size() < 7 || b[0] != 0xFF || (b[1] & 0xF6) != 0xF0) return std::nullopt;
-  const AdtsHeader h{.objectType = (b[2] >> 6) + 1,
-                     .srIndex = b[2] >> 2 & 15,
-                     .channelConfig = (b[2] & 1) << 2 | b[3] >> 6,
-                     .length = (b[3] & 3) << 11 | b[4] << 3 | b[5] >> 5,
-                     .headerLen = b[1] & 1 ? 7 : 9,
-                     .blocks = (b[6] & 3) + 1};
-  if (h.srIndex > 12 || h.length < h.headerLen) return std::nullopt;
-  return h;
 }
 
 Result<AdtsFile> openADTS(Bytes data) {

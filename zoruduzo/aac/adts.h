@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -21,15 +20,6 @@ struct AscInfo {
   bool sbr = false, ps = false;
 };
 base::Result<AscInfo> audioSpecificConfig(Bytes bytes);
-
-// Each access unit of an ADTS file has such a header before it.
-struct AdtsHeader {
-  int objectType = 0, srIndex = 0, channelConfig = 0;
-  int length = 0;  // of the header and the unit
-  int headerLen = 0;
-  int blocks = 0;  // access units in the frame
-};
-std::optional<AdtsHeader> parseADTS(Bytes bytes);
 
 struct AdtsFile {
   AscInfo config;

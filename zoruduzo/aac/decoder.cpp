@@ -35,9 +35,8 @@ constexpr uint32_t kSeed = 0x1F2E3D4C;
 
 enum ElementId { kSCE, kCPE, kCCE, kLFE, kDSE, kPCE, kFIL, kEND };
 
-// Speakers, in the order of WAVE.
-enum Position : uint8_t { kFL, kFR, kFC, kLow, kBL, kBR, kBC, kSL, kSR };
-constexpr uint8_t kMaskBits[] = {0, 1, 2, 3, 4, 5, 8, 9, 10};
+// Speakers, in the order of WAVE: each is its bit in a channel mask.
+enum Position : uint8_t { kFL, kFR, kFC, kLow, kBL, kBR, kBC = 8, kSL, kSR };
 
 // By channel configuration: where the channels play that come one after the other.
 struct Positions {
@@ -90,7 +89,7 @@ int Decoder::Channels() const { return channelPositions[chConfig_].count; }
 uint32_t Decoder::ChannelMask() const {
   uint32_t mask = 0;
   for (uint8_t position : std::span<const uint8_t>(channelPositions[chConfig_]))
-    mask |= 1u << kMaskBits[position];
+    mask |= 1u << position;
   return mask;
 }
 

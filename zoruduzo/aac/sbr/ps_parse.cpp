@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "base/once.h"
 #include "zoruduzo/aac/sbr/sbr.h"
 #include "zoruduzo/aac/sbr/sbr_freq.h"
 #include "zoruduzo/aac/sbr/values.h"
@@ -21,10 +22,7 @@ struct Trees {
   Values iid[2][2] = {{iidDf0, iidDt0}, {iidDf1, iidDt1}};
   Values icc[2] = {iccDf, iccDt}, ipd[2] = {ipdDf, ipdDt}, opd[2] = {opdDf, opdDt};
 };
-const Trees& psTrees() {
-  static const Trees& trees = *new Trees;
-  return trees;
-}
+const Trees& psTrees() { return base::once<Trees>(); }
 
 constexpr int psNumEnv[2][4] = {{0, 1, 2, 4}, {1, 2, 3, 4}};
 

@@ -7,6 +7,7 @@
 
 #include <bit>
 
+#include "base/once.h"
 #include "zoruduzo/aac/sbr/sbr.h"
 #include "zoruduzo/aac/sbr/values.h"
 
@@ -23,10 +24,7 @@ struct Trees {
   Values fEnv[2][2] = {{fEnv15, fEnv30}, {fEnvBal15, fEnvBal30}};
   Values tNoise[2] = {tNoise30, tNoiseBal30};
 };
-const Trees& sbrTrees() {
-  static const Trees& trees = *new Trees;
-  return trees;
-}
+const Trees& sbrTrees() { return base::once<Trees>(); }
 
 void readDtdf(HighBitReader& r, SbrChData& d) {
   for (int i = 0; i < d.grid.numEnv; i++) d.dfEnv[i] = r.bit();
