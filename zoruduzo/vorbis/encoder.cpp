@@ -172,6 +172,7 @@ Err Encoder::run(Stream& s) {
   bool end = false;
   for (int64_t k = 0;; k++) {
     const auto [frames, err] = end ? ReadResult() : ReadBlock(s, chunk);
+    if (is(err, ErrStuck)) return base::wrap("vorbis", err);
     if (err && !is(err, EndOfFile)) return err;
     end |= bool(err);
     sum += frames;

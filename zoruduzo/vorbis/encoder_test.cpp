@@ -126,6 +126,10 @@ TEST_F(VorbisEncoder, RefusesWhatItCannotWrite) {
               fmt::format("vorbis: cannot write {} Hz: convert the audio to a rate from 2000 to "
                           "192000 Hz first",
                           rate));
+  IdleStream idle(44100, 1, {0});
+  EXPECT_EQ(Encoded("ogg", idle).err().text(),
+            "vorbis: the audio stream gave no frames and no end");
+
   // Samples that are no numbers are silence.
   std::vector<float> samples = sound(5000, 1);
   const Bytes good = written(samples, 1);
