@@ -65,7 +65,6 @@ class Encoder {
   const Floor1& floor() const { return std::get<Floor1>(floorDec_->floors()[0]); }
 
   const int64_t rate_, ch_;
-  int64_t nominal_ = 0;
   double step_;
   int cutoff_;         // lines from here on are not coded
   double target_ = 0;  // bits of a packet; 0: as many as it takes
@@ -93,10 +92,7 @@ Encoder::Encoder(const Info& info, const Options& o)
   const double quality = o.Quality == 0 ? 4 : double(std::clamp<int64_t>(o.Quality, 0, 10));
   step_ = encStep0 * std::pow(encDecay, quality);
   cutoff_ = int(std::min(1.0, 0.62 + 0.04 * quality) * kLines);
-  if (o.Bitrate > 0) {
-    nominal_ = o.Bitrate;
-    target_ = double(kLines) * double(o.Bitrate) / double(rate_);
-  }
+  if (o.Bitrate > 0) target_ = double(kLines) * double(o.Bitrate) / double(rate_);
   for (int i = 0; i < kLines; i++) rising_[i] = slope(i, kLines);
 }
 
@@ -117,7 +113,8 @@ Err Encoder::Open() {
 std::array<std::vector<uint8_t>, 3> Encoder::writeHeaders() {
   base::ByteWriter ident, comment;
   ident.text("\1vorbis").le<uint32_t>(0).le<uint8_t>(uint8_t(ch_)).le<uint32_t>(uint32_t(rate_));
-  ident.le<uint32_t>(0).le<uint32_t>(uint32_t(nominal_)).le<uint32_t>(0);
+  const int64_t nominal = std::max<int64_t>(options_.Bitrate, 0);
+  ident.le<uint32_t>(0).le<uint32_t>(uint32_t(nominal)).le<uint32_t>(0);
   ident.le<uint8_t>(11 << 4 | 8).le<uint8_t>(1);  // blocks of 256 and 2048 frames
 
   comment.text("\3vorbis").add(Comments("zoruduzo", options_, /*upper=*/true)).le<uint8_t>(1);

@@ -1,4 +1,4 @@
-// The stream of an Ogg Vorbis file, and the samples that its packets say it has.
+// The stream of an Ogg Vorbis file.
 #pragma once
 
 #include "zoruduzo/format/format.h"
