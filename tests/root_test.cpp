@@ -96,6 +96,10 @@ class Root : public testing::Test {
     base::spawn("boot", session).detach();
   }
   static void TearDownTestSuite() { fs::remove_all(host); }
+  void SetUp() override {
+    std::lock_guard lock(mu);
+    ASSERT_FALSE(ended) << exitstatus;
+  }
 
   // What is shown up to the next prompt, which is taken as well.
   std::string output(std::string_view prompt = "% ") {
@@ -123,7 +127,8 @@ class Root : public testing::Test {
     size_t before = shown.size();
     for (char c : text) {
       key(c);
-      news.wait_for(lock, std::chrono::seconds(20), [&] { return shown.size() > before; });
+      news.wait_for(lock, std::chrono::seconds(20),
+                    [&] { return ended || shown.size() > before; });
       before = shown.size();
     }
   }
@@ -224,6 +229,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"ls /fd | wc -l", "      8\n"},
       {"cat /dev/consctl", "cat: permission denied: '/dev/consctl'\n"},
       {"test -f bob && tail -n 1 bob", "I am bob\n"},
+      {"test -f gone || test -w gone || test -z gone", "test: no such test: -z\n"},
       {"tail -n 1999999999 bob; cat eve bob eve | tail -n 2", "I am bob\nI am bob\nI am eve\n"},
       {"echo )", "rc: unexpected ')'\n"},
       {"x=(a ''); ls >/dev/null; echo $#x", "2\n"},

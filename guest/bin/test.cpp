@@ -15,14 +15,13 @@ static bool writable(const std::string& name, bool folder) {
 
 static bool file(std::string_view option, const std::string& name) {
   auto entry = stat(name);
-  if (!entry) return false;
-  bool folder = entry->Mode & DMDIR;
-  if (option == "-e") return true;
-  if (option == "-f") return !folder;
+  bool folder = entry && entry->Mode & DMDIR;
+  if (option == "-e") return entry.has_value();
+  if (option == "-f") return entry && !folder;
   if (option == "-d") return folder;
   if (option == "-r") return open(name.c_str(), OREAD) >= 0;
   if (option == "-w") return writable(name, folder);
-  if (option == "-x") return entry->Mode & 0111;
+  if (option == "-x") return entry && entry->Mode & 0111;
   fail("no such test: ", option);
 }
 
