@@ -103,19 +103,24 @@ TEST(AAC, ReadsConfigurations) {
   }
 }
 
+// Numbers and their widths in bits.
+using Bits = std::vector<std::pair<uint64_t, unsigned>>;
+
+void write(Writer& w, const Bits& bits) {
+  for (auto [v, n] : bits) w.put(v, n);
+}
+Data written(const Bits& bits) {
+  Writer w;
+  write(w, bits);
+  return w.take();
+}
+
 // An ADTS frame with an empty unit of `size` bytes.
 Data frame(int size, int srIndex = 4, int channels = 2, bool crc = false, int blocks = 1) {
   const int length = size + (crc ? 9 : 7);
   Writer w;
-  w.put(0xFFF, 12);
-  w.put(!crc, 4);
-  w.put(1, 2);
-  w.put(srIndex, 4);
-  w.put(channels, 4);
-  w.put(0, 4);
-  w.put(length, 13);
-  w.put(0x7FF, 11);
-  w.put(blocks - 1, 2);
+  write(w, {{0xFFF, 12}, {!crc, 4}, {1, 2}, {srIndex, 4}, {channels, 4}, {0, 4}});
+  write(w, {{length, 13}, {0x7FF, 11}, {blocks - 1, 2}});
   Data bytes = w.take();
   bytes.resize(length);
   return bytes;
@@ -166,154 +171,72 @@ TEST(AAC, FindsADTSFrames) {
 // ---- Access units ----
 
 // The fields before the bands of a channel; the unit of a single one begins with them.
-void windows(Writer& w, int sequence, int bands) {
-  w.put(0, 1);
-  w.put(sequence, 2);
-  w.put(0, 1);
-  if (sequence == kEightShort)
-    w.put(bands << 7, 11);
-  else
-    w.put(bands << 1, 7);
+Bits windows(int sequence, int bands) {
+  const bool isshort = sequence == kEightShort;
+  return {{0, 1}, {sequence, 2}, {0, 1}, {bands << (isshort ? 7 : 1), isshort ? 11 : 7}};
 }
-void single(Writer& w, int sequence = 0, int bands = 0, int gain = 100) {
-  w.put(0, 3 + 4);
-  w.put(gain, 8);
-  windows(w, sequence, bands);
+Bits single(int sequence = 0, int bands = 0, int gain = 100) {
+  return Bits{{0, 3 + 4}, {gain, 8}} + windows(sequence, bands);
 }
-void silence(Writer& w) {
-  single(w);
-  w.put(0, 3);
-}
+Bits silence() { return single() + Bits{{0, 3}}; }
 
 TEST(AAC, RefusesUnits) {
   const std::string damaged = " (the file is damaged)",
                     convert = ": convert it with another program";
+  Bits crowd;
+  for (int i = 0; i < 65; i++) crowd = crowd + silence();
   const struct {
     std::string error;
-    std::function<void(Writer&)> write;
+    Bits unit;
     int objectType = 2;
   } cases[] = {
-      {"",
-       [](Writer& w) {
-         silence(w);
-         w.put(7, 3);
-       }},
-      {"the AAC data ends before the frame does" + damaged, [](Writer&) {}},
-      {"the AAC data ends before the frame does" + damaged, [](Writer& w) { silence(w); }},
-      {"the AAC data ends before the frame does" + damaged,
-       [](Writer& w) {
-         silence(w);
-         w.put(6, 3);
-         w.put(14, 4);
-       }},
-      {"the AAC frame has no channels" + damaged, [](Writer& w) { w.put(7, 3); }},
-      {"the AAC frame has more than 64 channels" + damaged,
-       [](Writer& w) {
-         for (int i = 0; i < 65; i++) silence(w);
-       }},
+      {"", silence() + Bits{{7, 3}}},
+      {"the AAC data ends before the frame does" + damaged, {}},
+      {"the AAC data ends before the frame does" + damaged, silence()},
+      {"the AAC data ends before the frame does" + damaged, silence() + Bits{{6, 3}, {14, 4}}},
+      {"the AAC frame has no channels" + damaged, {{7, 3}}},
+      {"the AAC frame has more than 64 channels" + damaged, crowd},
       {"this AAC stream has a coupling channel element, which this reader does not read" + convert,
-       [](Writer& w) { w.put(2, 3); }},
+       {{2, 3}}},
       {"the AAC frame has the reserved ms_mask_present value 3" + damaged,
-       [](Writer& w) {
-         w.put(1, 3);
-         w.put(0, 4);
-         w.put(1, 1);
-         windows(w, 0, 0);
-         w.put(3, 2);
-       }},
-      {"the AAC frame has the reserved bit of ics_info set" + damaged,
-       [](Writer& w) {
-         w.put(0, 15);
-         w.put(1, 1);
-         w.put(0, 20);
-       }},
+       Bits{{1, 3}, {0, 4}, {1, 1}} + windows(0, 0) + Bits{{3, 2}}},
+      {"the AAC frame has the reserved bit of ics_info set" + damaged, {{0, 15}, {1, 1}, {0, 20}}},
       {"this AAC file uses long-term prediction, which this reader does not read" + convert,
-       [](Writer& w) {
-         w.put(0, 25);
-         w.put(1, 1);
-       }},
+       {{0, 25}, {1, 1}}},
       {"this AAC file uses the Main profile prediction tool, which this reader does not read" +
            convert,
-       [](Writer& w) {
-         w.put(0, 25);
-         w.put(1, 1);
-       },
+       {{0, 25}, {1, 1}},
        1},
       {"the AAC frame has more scalefactor bands than its sampling rate has" + damaged,
-       [](Writer& w) { single(w, 0, 50); }},
-      {"the AAC frame uses the reserved codebook 12" + damaged,
-       [](Writer& w) {
-         single(w, 0, 49);
-         w.put(12, 4);
-       }},
+       single(0, 50)},
+      {"the AAC frame uses the reserved codebook 12" + damaged, single(0, 49) + Bits{{12, 4}}},
       {"the AAC frame has a section past its last scalefactor band" + damaged,
-       [](Writer& w) {
-         single(w, 0, 30);
-         w.put(1, 4);
-         w.put(31, 5);
-         w.put(0, 5);
-       }},
+       single(0, 30) + Bits{{1, 4}, {31, 5}, {0, 5}}},
       {"the AAC frame has a section past its last scalefactor band" + damaged,
-       [](Writer& w) {
-         single(w, 0, 30);
-         w.put(1, 4);
-         w.put(0, 5);
-       }},
+       single(0, 30) + Bits{{1, 4}, {0, 5}}},
       {"the AAC frame has a scalefactor out of range" + damaged,
-       [](Writer& w) {
-         single(w, 0, 1, 255);
-         w.put(1, 4);
-         w.put(1, 5);
-         w.put(0b1010, 4);
-       }},
+       single(0, 1, 255) + Bits{{1, 4}, {1, 5}, {0b1010, 4}}},
       {"the AAC frame has a scalefactor code that is not in the table" + damaged,
-       [](Writer& w) {
-         single(w, 0, 1);
-         w.put(1, 4);
-         w.put(1, 5);
-         w.put(7, 3);
-       }},
+       single(0, 1) + Bits{{1, 4}, {1, 5}, {7, 3}}},
       {"the AAC frame has pulse data in short windows, which the standard does not allow" + damaged,
-       [](Writer& w) {
-         single(w, kEightShort);
-         w.put(1, 1);
-       }},
+       single(kEightShort) + Bits{{1, 1}}},
       {"the AAC frame has pulse data past its last scalefactor band" + damaged,
-       [](Writer& w) {
-         single(w);
-         w.put(1, 1);
-         w.put(49, 8);
-         w.put(0, 9);
-       }},
+       single() + Bits{{1, 1}, {49, 8}, {0, 9}}},
       {"this AAC file uses gain control (the SSR profile), which this reader does not read",
-       [](Writer& w) {
-         single(w);
-         w.put(1, 3);
-       }},
+       single() + Bits{{1, 3}}},
       {"the AAC frame has a spectral code that is not in the table" + damaged,
-       [](Writer& w) {
-         single(w, 0, 1);
-         w.put(1, 4);
-         w.put(1, 5);
-         w.put(0, 4);
-         w.put(255, 8);
-       }},
+       single(0, 1) + Bits{{1, 4}, {1, 5}, {0, 4}, {255, 8}}},
       {"the AAC frame has a bad escape sequence" + damaged,
-       [](Writer& w) {
-         single(w, 0, 1);
-         w.put(11, 4);
-         w.put(1, 5);
-         w.put(0, 4);        // the scalefactor; no pulses and filters
-         w.put(0b00100, 5);  // 16 and 16
-         w.put(0, 2);        // signs
-         w.put(~uint64_t(0), 64);
-       }},
+       single(0, 1) + Bits{{11, 4},
+                           {1, 5},
+                           {0, 4},        // the scalefactor; no pulses and filters
+                           {0b00100, 5},  // 16 and 16
+                           {0, 2},        // signs
+                           {~uint64_t(0), 64}}},
   };
   for (auto& c : cases) {
-    Writer w;
-    c.write(w);
     std::vector<float> samples;
-    const auto channels = Decoder::New(c.objectType, 3, 1)->Decode(w.bytes(), samples);
+    const auto channels = Decoder::New(c.objectType, 3, 1)->Decode(written(c.unit), samples);
     EXPECT_EQ(channels.err().text(), c.error);
   }
   for (auto [type, rate, channels, error] :
@@ -327,12 +250,9 @@ TEST(AAC, RefusesUnits) {
 }
 
 // A channel with one line: 1, 0, 0, 0 in codebook 1.
-void tone(Writer& w) {
-  single(w, 0, 1, 160);
-  w.put(1, 4);
-  w.put(1, 5);
-  w.put(0, 4);
-  w.put(specCodes[1].codes[67], specCodes[1].lengths[67]);
+Bits tone() {
+  const auto& code = specCodes[1];
+  return single(0, 1, 160) + Bits{{1, 4}, {1, 5}, {0, 4}, {code.codes[67], code.lengths[67]}};
 }
 
 std::vector<int> audible(const std::vector<float>& samples, int channels) {
@@ -348,61 +268,42 @@ std::vector<int> audible(const std::vector<float>& samples, int channels) {
 // What is no sound between the elements, and the order that a stream tells itself.
 TEST(AAC, WalksOverElements) {
   Writer w;
-  w.put(4, 3);  // data: two bytes, aligned
-  w.put(0, 4);
-  w.put(1, 1);
-  w.put(2, 8);
+  write(w, {{4, 3}, {0, 4}, {1, 1}, {2, 8}});  // data: two bytes, aligned
   w.align();
   w.put(0xFFFF, 16);
-  w.put(5, 3);  // a front pair, a side one, a low channel, and a comment
-  w.put(0, 10);
-  for (auto [count, bits] : {std::pair{1, 4}, {1, 4}, {0, 4}, {1, 2}, {0, 3}, {0, 4}, {0, 3}})
-    w.put(count, bits);
-  w.put(0b10000, 5);
-  w.put(0b10000, 5);
-  w.put(0, 4);
+  // A front pair, a side one, a low channel, and a comment.
+  write(w, {{5, 3}, {0, 10}, {1, 4}, {1, 4}, {0, 4}, {1, 2}, {0, 3}, {0, 4}, {0, 3}});
+  write(w, {{0b10000, 5}, {0b10000, 5}, {0, 4}});
   w.align();
-  w.put(3, 8);
-  w.put(0xFFFFFF, 24);
-  w.put(6, 3);  // 20 bytes of filling
-  w.put(15, 4);
-  w.put(6, 8);
-  for (int i = 0; i < 20; i++) w.put(0, 8);
-  auto sound = [](Writer& w) {
-    for (int i = 0; i < 4; i++) silence(w);
-    tone(w);
-    w.put(7, 3);
-  };
-  sound(w);
+  write(w, {{3, 8}, {0xFFFFFF, 24}});
+  write(w, {{6, 3}, {15, 4}, {6, 8}, {0, 64}, {0, 64}, {0, 32}});  // 20 bytes of filling
+  const Bits sound = silence() + silence() + silence() + silence() + tone() + Bits{{7, 3}};
+  write(w, sound);
 
   auto decoder = Decoder::New(2, 3, 0);
-  auto check = [&](Writer& unit) {
+  auto check = [&](const Data& unit) {
     std::vector<float> samples;
-    const auto channels = decoder->Decode(unit.bytes(), samples);
+    const auto channels = decoder->Decode(unit, samples);
     ASSERT_TRUE(channels) << channels.err().text();
     EXPECT_EQ(*channels, 5);
     EXPECT_EQ(audible(samples, *channels), std::vector{2});  // the low one comes before the sides
   };
-  check(w);
+  check(w.take());
 
   // Later units needn't tell the order, nor does a seek forget it.
-  Writer later;
-  sound(later);
-  check(later);
+  check(written(sound));
   *decoder = decoder->restarted();
-  check(later);
+  check(written(sound));
 }
 
 TEST(AAC, SingleSideSpeakerIsTheLowChannel) {
   Writer w;
-  w.put(5, 3);  // a front pair and a centre, one at the side, and a back pair
-  w.put(0, 10);
-  for (auto [count, bits] : {std::pair{2, 4}, {1, 4}, {1, 4}, {0, 2 + 3 + 4 + 3}})
-    w.put(count, bits);
+  // A front pair and a centre, one at the side, and a back pair.
+  write(w, {{5, 3}, {0, 10}, {2, 4}, {1, 4}, {1, 4}, {0, 2 + 3 + 4 + 3}});
   for (int pair : {1, 0, 0, 1}) w.put(pair << 4, 5);
   w.align();
   w.put(0, 8);
-  for (int i = 0; i < 6; i++) i == 3 ? tone(w) : silence(w);
+  for (int i = 0; i < 6; i++) write(w, i == 3 ? tone() : silence());
   w.put(7, 3);
 
   std::vector<float> samples;
@@ -423,10 +324,7 @@ TEST(AAC, SurvivesDamagedHighEfficiency) {
                               44100, 1);
   Data file;
   for (int i = 0; i < 6; i++) {
-    Writer w;
-    tone(w);
-    w.put(7, 3);
-    const Data unit = w.take();
+    const Data unit = written(tone() + Bits{{7, 3}});
     Data whole = frame(int(unit.size()), 7, 1);
     std::ranges::copy(unit, whole.begin() + 7);
     file = file + sbr::withPayload(whole, payloads.next());
@@ -450,35 +348,15 @@ TEST(AAC, SurvivesDamagedHighEfficiency) {
 TEST(AAC, ReadsAChannel) {
   Writer w;
   w.put(110, 8);
-  windows(w, 0, 3);
-  for (int book : {11, 13, 13}) {
-    w.put(book, 4);
-    w.put(1, 5);
-  }
-  w.put(0, 1);       // a scalefactor of 110
-  w.put(300, 9);     // noise
-  w.put(0b1010, 4);  // and 1 more
-  w.put(1, 1);       // two pulses
-  w.put(1, 2);
-  w.put(0, 6);
-  w.put(0, 5);
-  w.put(3, 4);
-  w.put(3, 5);
-  w.put(2, 4);
-  w.put(1, 1);  // a filter of two coefficients: -6 and 3
-  w.put(1, 2);
-  w.put(1, 1);
-  w.put(49, 6);
-  w.put(2, 5);
-  w.put(0b10, 2);
-  w.put(0b1010, 4);
-  w.put(0b0011, 4);
+  write(w, windows(0, 3));
+  write(w, {{11, 4}, {1, 5}, {13, 4}, {1, 5}, {13, 4}, {1, 5}});
+  write(w, {{0, 1}, {300, 9}, {0b1010, 4}});  // a scalefactor of 110, noise, and 1 more
+  write(w, {{1, 1}, {1, 2}, {0, 6}, {0, 5}, {3, 4}, {3, 5}, {2, 4}});  // two pulses
+  // A filter of two coefficients: -6 and 3.
+  write(w, {{1, 1}, {1, 2}, {1, 1}, {49, 6}, {2, 5}, {0b10, 2}, {0b1010, 4}, {0b0011, 4}});
   w.put(0, 1);
-  w.put(0b00100, 5);  // 16 and 16, which stand for 31 and -32
-  w.put(0b01, 2);
-  w.put(0b01111, 5);
-  w.put(0b1000000, 7);
-  w.put(0, 4);  // 0 and 0
+  // 16 and 16, which stand for 31 and -32; then 0 and 0.
+  write(w, {{0b00100, 5}, {0b01, 2}, {0b01111, 5}, {0b1000000, 7}, {0, 4}});
 
   const Data bytes = w.take();
   base::HighBitReader r(bytes);
