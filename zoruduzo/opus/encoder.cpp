@@ -7,8 +7,6 @@
 
 #include <algorithm>
 
-#include "zoruduzo/opus/silk/tables.h"
-
 namespace zoruduzo::opus {
 namespace {
 
@@ -73,8 +71,7 @@ void Encoder::setup() {
     const int rate = bitrate_ - (packetMS_ == 10 ? 5000 : 0);
     if (rate - rate / 12 <= 17614) stream_ = 1;
   }
-  if (mode_ != Mode::CELT)
-    silk_ = std::make_unique<silkEncoder>(stream_, bytes_, silkKHz_, packetMS_);
+  if (mode_ != Mode::CELT) silk_.emplace(stream_, bytes_, silkKHz_, packetMS_);
   if (mode_ != Mode::SILK) celt_.emplace(stream_);
   if (mode_ == Mode::hybrid) {
     celt_->start = 17;

@@ -52,7 +52,7 @@ class Encoder {
   int bytes_ = 0;   // of a packet behind its first one
   bool vbr_ = false;
   std::optional<celtEncoder> celt_;
-  std::unique_ptr<silkEncoder> silk_;
+  std::optional<silkEncoder> silk_;
   analysisState analysis_;
   std::vector<float> celtPending_, celtIn_;  // what CELT gets later than SILK
 };

@@ -3,6 +3,7 @@
 // floating point, and `makeNsqControl` hands it to the quantiser in whole numbers.
 
 #include <cmath>
+#include <cstdlib>
 
 #include "zoruduzo/opus/silk/encoding.h"
 
@@ -39,84 +40,71 @@ T fixed(double v, double scale) {
 
 }  // namespace
 
-silkChanEnc::silkChanEnc(int fsKHz, int subframes) : fs(fsKHz), nbSubfr(subframes) {
-  const bool wide = fs == 16;
-  subfrLen = 5 * fs;
-  frameLen = subfrLen * nbSubfr;
-  ltpMemLen = 20 * fs;
-  laShape = 5 * fs;
-  laPitch = 2 * fs;
-  pitchWinLen = (nbSubfr == 4 ? 24 : 14) * fs;
-  shapeWinLen = 15 * fs;
-  warpingQ16 = 983 * fs;
-  cb = wide ? &nlsfCBWB : &nlsfCBNBMB;
-  predOrder = cb->order;
-  cbRates = wide ? ratesWB : ratesNBMB;
-  invStepQ6 = wide ? 427 : 356;
-  xBuf.resize(size_t(ltpMemLen + frameLen + laShape));
-  vad.init();
+silkChanEnc::silkChanEnc(int kHz, int subframes) {
+  init();
+  nbSubfr = subframes;
+  if (setFs(kHz, 48000) || resampler.initEnc(kHz * 1000)) std::abort();
+  cbRates = kHz == 16 ? ratesWB : ratesNBMB;
+  xBuf.resize(size_t(ltpMemLength + frameLength + ahead()));
 
   cbWght.resize(cb->cb1Q8.size());
   for (int v = 0; v < cb->nVectors; v++) {
     int16_t nlsf[16], w[16];
-    for (int i = 0; i < predOrder; i++)
-      nlsf[i] = int16_t(cb->cb1Q8[size_t(v * predOrder + i)] * 128);
-    nlsfVQWeightsLaroia(w, nlsf, predOrder);
-    for (int i = 0; i < predOrder; i++)
-      cbWght[size_t(v * predOrder + i)] = int16_t(sqrtApprox(w[i] * 65536));
+    for (int i = 0; i < lpcOrder; i++) nlsf[i] = int16_t(cb->cb1Q8[size_t(v * lpcOrder + i)] * 128);
+    nlsfVQWeightsLaroia(w, nlsf, lpcOrder);
+    for (int i = 0; i < lpcOrder; i++)
+      cbWght[size_t(v * lpcOrder + i)] = int16_t(sqrtApprox(w[i] * 65536));
   }
 }
 
 void silkChanEnc::reset() {
+  forget();
+  prevGainQ16 = 65536;
   nsq = {};
-  lastGainIndex = 10;
   harmShapeSmth = tiltSmth = 0;
-  prevLag = 100;
-  prevSignalType = silkInactive;
-  std::fill(std::begin(prevNLSFq), std::end(prevNLSFq), int16_t(0));
-  firstFrame = true;
 }
 
 void silkChanEnc::push(std::span<const int16_t> in, const silkVAD::Result& about) {
-  std::copy(in.begin(), in.end(), std::copy(xBuf.begin() + frameLen, xBuf.end(), xBuf.begin()));
+  std::copy(in.begin(), in.end(), std::copy(xBuf.begin() + frameLength, xBuf.end(), xBuf.begin()));
   voice = about;
 }
 
 void silkChanEnc::x16(int16_t* out) const {
-  for (int i = 0; i < frameLen; i++)
-    out[i] = base::saturate<int16_t>(std::round(xBuf[size_t(ltpMemLen + i)]));
+  for (int i = 0; i < frameLength; i++)
+    out[i] = base::saturate<int16_t>(std::round(xBuf[size_t(ltpMemLength + i)]));
 }
 
 void silkChanEnc::controlSNR(int rate) {
-  const std::span<const uint8_t> table = fs == 8    ? std::span<const uint8_t>(silkSNRTableNB)
-                                         : fs == 12 ? std::span<const uint8_t>(silkSNRTableMB)
-                                                    : std::span<const uint8_t>(silkSNRTableWB);
-  if (nbSubfr == 2) rate -= 2000 + fs / 16;
+  const std::span<const uint8_t> table = fsKHz == 8    ? std::span<const uint8_t>(silkSNRTableNB)
+                                         : fsKHz == 12 ? std::span<const uint8_t>(silkSNRTableMB)
+                                                       : std::span<const uint8_t>(silkSNRTableWB);
+  if (nbSubfr == 2) rate -= 2000 + fsKHz / 16;
   const int index = std::min((rate + 200) / 400 - 10, int(table.size()) - 1);
   snrQ7 = index > 0 ? 21 * table[size_t(index)] : 0;
 }
 
 silkFrameCtl silkChanEnc::analyse(int signalType, int cond) {
   silkFrameCtl c;
-  c.ix.signalType = int8_t(signalType);
-  c.ix.seed = int8_t(frameCounter++ & 3);
+  indices = {};
+  indices.signalType = int8_t(signalType);
+  indices.seed = int8_t(frameCounter++ & 3);
 
   // Digital silence has no direction to predict: a hint of noise helps.
   for (int i = 0; i < 8; i++)
-    xBuf[size_t(ltpMemLen + laShape + i * (frameLen >> 3))] += (1 - (i & 2)) * 1e-6;
+    xBuf[size_t(ltpMemLength + ahead() + i * (frameLength >> 3))] += (1 - (i & 2)) * 1e-6;
 
   double res[(2 + 20 + 20) * 16];
   findPitchLags(c, res);
-  noiseShapeAnalysis(c, res + ltpMemLen);
+  noiseShapeAnalysis(c, res + ltpMemLength);
   findPredCoefs(c, res);
   processGains(c, cond);
   return c;
 }
 
 void silkChanEnc::processGains(silkFrameCtl& c, int cond) {
-  const bool voiced = c.ix.signalType == silkVoiced;
+  const bool voiced = indices.signalType == silkVoiced;
   const double less = voiced ? 1 - 0.5 / (1 + std::exp(-0.25 * (c.ltpPredCodGain - 12))) : 1;
-  const double m = std::exp2(0.33 * (21 - snrQ7 / 128.0)) / subfrLen;
+  const double m = std::exp2(0.33 * (21 - snrQ7 / 128.0)) / subfrLength;
   for (int k = 0; k < nbSubfr; k++) {
     const double gain = c.gains[k] * less;
     c.gains[k] = std::min(std::sqrt(gain * gain + c.resNrg[k] * m), 32767.0);
@@ -124,13 +112,17 @@ void silkChanEnc::processGains(silkFrameCtl& c, int cond) {
   }
   int32_t gQ16[4];
   std::copy_n(c.gainsUnqQ16, 4, gQ16);
-  c.lastGainIndexPrev = lastGainIndex;
-  gainsQuant(c.ix.gains, gQ16, lastGainIndex, cond == codeConditionally, nbSubfr);
-  for (int k = 0; k < nbSubfr; k++) c.gains[k] = gQ16[k] / 65536.0;
+  setGains(c, gQ16, cond);
 
-  if (voiced) c.ix.quantOffset = c.ltpPredCodGain + voice.tiltQ15 / 32768.0 <= 1;
+  if (voiced) indices.quantOffset = c.ltpPredCodGain + voice.tiltQ15 / 32768.0 <= 1;
   c.lambda = 1 - 0.2 * voice.speechQ8 / 256 - 0.1 * c.inputQuality - 0.2 * c.codingQuality +
-             0.8 * silkQuantOffsetsQ10[c.ix.signalType >> 1][c.ix.quantOffset] / 1024;
+             0.8 * silkQuantOffsetsQ10[indices.signalType >> 1][indices.quantOffset] / 1024;
+}
+
+void silkChanEnc::setGains(silkFrameCtl& c, int32_t* gQ16, int cond) {
+  auto last = int8_t(lastGainIndex);
+  gainsQuant(indices.gains, gQ16, last, cond == codeConditionally, nbSubfr);
+  for (int k = 0; k < nbSubfr; k++) c.gains[k] = gQ16[k] / 65536.0;
 }
 
 void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int nb) {
@@ -151,7 +143,7 @@ void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int 
       last = d > wide ? std::min(last + 2 * d - wide, 63) : last + d;
       ind[k] = int8_t(d + 4);
     }
-    gQ16[k] = log2lin(std::min(((last * 1907825) >> 16) + 2090, 3967));
+    gQ16[k] = silkGainQ16(last);
   }
   prev = int8_t(last);
 }
@@ -159,10 +151,10 @@ void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int 
 nsqControl silkChanEnc::makeNsqControl(const silkFrameCtl& c) const {
   nsqControl q;
   q.nbSubfr = nbSubfr;
-  q.subfrLen = subfrLen;
-  q.ltpMemLen = ltpMemLen;
-  q.predOrder = predOrder;
-  q.warpingQ16 = warpingQ16;
+  q.subfrLength = subfrLength;
+  q.ltpMemLength = ltpMemLength;
+  q.lpcOrder = lpcOrder;
+  q.warpingQ16 = warpingQ16();
   for (int i = 0; i < 24 * nbSubfr; i++) q.arQ13[i] = fixed<int16_t>(c.ar[i], 8192);
   for (int k = 0; k < nbSubfr; k++) {
     q.lfShpQ14[k] =
@@ -175,13 +167,12 @@ nsqControl silkChanEnc::makeNsqControl(const silkFrameCtl& c) const {
   q.lambdaQ10 = fixed<int32_t>(c.lambda, 1024);
   for (int i = 0; i < 5 * nbSubfr; i++) q.ltpCoefQ14[i] = fixed<int16_t>(c.ltpCoef[i], 16384);
   for (int h = 0; h < 2; h++)
-    for (int i = 0; i < predOrder; i++)
-      q.predCoefQ12[h][i] = fixed<int16_t>(c.predCoef[h][i], 4096);
-  if (c.ix.signalType == silkVoiced) q.ltpScaleQ14 = silkLTPScalesQ14[c.ix.ltpScaleIndex];
-  q.signalType = c.ix.signalType;
-  q.quantOffset = c.ix.quantOffset;
-  q.nlsfInterpQ2 = c.ix.nlsfInterpQ2;
-  q.seed = c.ix.seed;
+    for (int i = 0; i < lpcOrder; i++) q.predCoefQ12[h][i] = fixed<int16_t>(c.predCoef[h][i], 4096);
+  if (indices.signalType == silkVoiced) q.ltpScaleQ14 = silkLTPScalesQ14[indices.ltpScaleIndex];
+  q.signalType = indices.signalType;
+  q.quantOffset = indices.quantOffset;
+  q.nlsfInterpQ2 = indices.nlsfInterpQ2;
+  q.seed = indices.seed;
   return q;
 }
 

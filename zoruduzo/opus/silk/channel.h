@@ -1,5 +1,4 @@
-// One channel of the SILK decoder. The encoder keeps one for each channel that it codes, its
-// mirror, to know what every decoder has:
+// One channel of the SILK decoder. The encoder's are built on it, to know what every decoder has:
 //
 //   silkChannel m;
 //   m.init();
@@ -141,6 +140,11 @@ struct silkChannel {
 // `pulses` holds silkMaxPulses; those behind the frame are of no sample.
 void silkDecodePulses(ecDec& dec, int32_t* pulses, int signalType, int quantOffset,
                       int frameLength);
+
+// The gain of an index, 0 to 63.
+inline int32_t silkGainQ16(int index) {
+  return log2lin(std::min(((1907825 * index) >> 16) + 2090, 3967));
+}
 
 // The lags of the subframes.
 void silkDecodePitch(int lagIndex, int contourIndex, int* lags, int fsKHz, int nbSubfr);

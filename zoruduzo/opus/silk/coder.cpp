@@ -7,7 +7,6 @@
 // When none fits, the frame keeps the gain of the one before and has no pulses. The quantiser then
 // goes on from what a decoder makes of that.
 
-#include <cstdlib>
 #include <optional>
 
 #include "zoruduzo/opus/silk/encoding.h"
@@ -18,30 +17,26 @@ namespace {
 constexpr int lastTrial = 6;
 
 // What identifies the gains of a trial.
-int32_t gainsID(const silkIndices& ix, int nb) {
+int32_t gainsID(const silkChanEnc& s) {
   int32_t id = 0;
-  for (int k = 0; k < nb; k++) id = add32(ix.gains[k], shl32(id, 8));
+  for (int k = 0; k < s.nbSubfr; k++) id = add32(s.indices.gains[k], shl32(id, 8));
   return id;
 }
 
 // One frame on its way through the trials.
 class Trials {
  public:
-  Trials(silkCoder& coder, ecEnc& ec, bool active, int cond)
-      : s_(coder.enc),
-        m_(coder.mirror),
+  Trials(silkChanEnc& coder, ecEnc& ec, bool active, int cond)
+      : s_(coder),
         ec_(ec),
         active_(active),
         cond_(cond),
         ctl_(s_.analyse(active ? silkUnvoiced : silkInactive, cond)),
-        start_{ec, s_.nsq, ctl_.ix.seed},
-        prevLagIndex_(m_.ecPrevLagIndex),
-        prevSignalType_(m_.ecPrevSignalType) {
+        start_{ec, s_.nsq, s_.indices.seed, s_.ecPrevLagIndex, s_.ecPrevSignalType} {
     s_.x16(x16_);
   }
 
   void run(int maxBits, bool exact);
-  const silkFrameCtl& ctl() const { return ctl_; }
   bool replaced() const { return replaced_; }
 
  private:
@@ -55,34 +50,30 @@ class Trials {
     ecEnc ec;
     silkNSQ nsq;
     int8_t seed;
+    int16_t prevLagIndex;
+    int prevSignalType;
   };
   struct Result {
     ecEnc ec;
     silkNSQ nsq;
-    int8_t lastGainIndex;
-    silkIndices ix;
-    int8_t pulses[silkMaxFrame];
+    silkIndices indices;
   };
 
   int write() {
-    m_.ecPrevLagIndex = prevLagIndex_;
-    m_.ecPrevSignalType = prevSignalType_;
-    m_.indices = ctl_.ix;
-    writeFrame(ec_, m_, pulses_, active_, cond_);
+    s_.ecPrevLagIndex = start_.prevLagIndex;
+    s_.ecPrevSignalType = start_.prevSignalType;
+    writeFrame(ec_, s_, pulses_, active_, cond_);
     return ec_.tell();
   }
   int writeNothing();
   void setGains();
 
   silkChanEnc& s_;
-  silkChannel& m_;
   ecEnc& ec_;
   const bool active_;
   const int cond_;
   silkFrameCtl ctl_;
   const Start start_;
-  const int16_t prevLagIndex_;
-  const int prevSignalType_;
   int16_t x16_[silkMaxFrame];
   int8_t pulses_[silkMaxFrame];
   bool replaced_ = false;
@@ -91,10 +82,9 @@ class Trials {
 };
 
 int Trials::writeNothing() {
-  s_.lastGainIndex = ctl_.lastGainIndexPrev;
-  std::fill_n(ctl_.ix.gains, s_.nbSubfr, int8_t(4));
-  if (cond_ != codeConditionally) ctl_.ix.gains[0] = ctl_.lastGainIndexPrev;
-  std::fill_n(pulses_, s_.frameLen, int8_t(0));
+  std::fill_n(s_.indices.gains, s_.nbSubfr, int8_t(4));
+  if (cond_ != codeConditionally) s_.indices.gains[0] = int8_t(s_.lastGainIndex);
+  std::fill_n(pulses_, s_.frameLength, int8_t(0));
   replaced_ = true;
   return write();
 }
@@ -103,9 +93,7 @@ void Trials::setGains() {
   int32_t gQ16[4];
   for (int k = 0; k < s_.nbSubfr; k++)
     gQ16[k] = lshiftSat32(smulwb(ctl_.gainsUnqQ16[k], factor_), 8);
-  s_.lastGainIndex = ctl_.lastGainIndexPrev;
-  gainsQuant(ctl_.ix.gains, gQ16, s_.lastGainIndex, cond_ == codeConditionally, s_.nbSubfr);
-  for (int k = 0; k < s_.nbSubfr; k++) ctl_.gains[k] = gQ16[k] / 65536.0;
+  s_.setGains(ctl_, gQ16, cond_);
 }
 
 void Trials::run(int maxBits, bool exact) {
@@ -116,7 +104,7 @@ void Trials::run(int maxBits, bool exact) {
   Limit lower, upper;
   std::optional<Result> fits;
   for (int trial = 0;; trial++) {
-    const int32_t id = gainsID(ctl_.ix, s_.nbSubfr);
+    const int32_t id = gainsID(s_);
     int bits;
     if (lower.found && id == lower.id) {
       bits = lower.bits;
@@ -126,9 +114,9 @@ void Trials::run(int maxBits, bool exact) {
       if (trial > 0) {
         ec_ = start_.ec;
         s_.nsq = start_.nsq;
-        ctl_.ix.seed = start_.seed;
+        s_.indices.seed = start_.seed;
       }
-      ctl_.ix.seed = int8_t(s_.nsq.delDec(s_.makeNsqControl(ctl_), x16_, pulses_));
+      s_.indices.seed = int8_t(s_.nsq.delDec(s_.makeNsqControl(ctl_), x16_, pulses_));
       bits = write();
       if (trial == lastTrial && !lower.found && bits > maxBits) {
         ec_ = start_.ec;
@@ -142,9 +130,7 @@ void Trials::run(int maxBits, bool exact) {
       if (lower.found && (id == lower.id || bits > maxBits)) {
         ec_ = fits->ec;
         s_.nsq = fits->nsq;
-        s_.lastGainIndex = fits->lastGainIndex;
-        ctl_.ix = fits->ix;
-        std::copy_n(fits->pulses, s_.frameLen, pulses_);
+        s_.indices = fits->indices;
       }
       return;
     }
@@ -153,16 +139,13 @@ void Trials::run(int maxBits, bool exact) {
       if (!lower.found && trial >= 2) {
         // More gain alone won't do: bits become dearer.
         ctl_.lambda = std::max(1.5 * ctl_.lambda, 1.5);
-        ctl_.ix.quantOffset = 0;
+        s_.indices.quantOffset = 0;
         upper = {};
       } else {
         upper = {true, id, bits, factor_};
       }
     } else {
-      if (!lower.found || id != lower.id) {
-        fits.emplace(ec_, s_.nsq, s_.lastGainIndex, ctl_.ix);
-        std::copy_n(pulses_, s_.frameLen, fits->pulses);
-      }
+      if (!lower.found || id != lower.id) fits.emplace(ec_, s_.nsq, s_.indices);
       lower = {true, id, bits, factor_};
     }
 
@@ -188,45 +171,28 @@ void Trials::run(int maxBits, bool exact) {
 
 }  // namespace
 
-silkCoder::silkCoder(int fsKHz, int subframes) : enc(fsKHz, subframes) {
-  mirror.init();
-  mirror.nbSubfr = subframes;
-  if (base::Err err = mirror.setFs(fsKHz, 48000)) std::abort();
-}
-
-void silkCoder::restart() {
-  enc.reset();
-  mirror.forget();
-  mirror.prevGainQ16 = 65536;
-}
-
-void silkCoder::codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBits, bool exact) {
-  enc.controlSNR(rate);
+void silkChanEnc::codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBits, bool exact) {
+  controlSNR(rate);
   Trials trials(*this, ec, active, cond);
   trials.run(maxBits, exact);
 
   silkControl heard;
-  mirror.indices = trials.ctl().ix;
-  mirror.decodeParameters(heard, cond);
-  silkNSQ& nsq = enc.nsq;
+  decodeParameters(heard, cond);
   if (trials.replaced()) {
-    int32_t pulses[silkMaxFrame] = {};
+    const int32_t pulses[silkMaxFrame] = {};
     int16_t xq[silkMaxFrame];
-    mirror.decodeCore(heard, xq, pulses);
-    mirror.decoded(heard, xq);
-    std::copy_n(mirror.outBuf, enc.ltpMemLen, nsq.xq);
-    std::copy_n(mirror.sLPCQ14Buf, 16, nsq.sLPCQ14);
-    nsq.prevGainQ16 = mirror.prevGainQ16;
-    nsq.lagPrev = mirror.lagPrev;
+    decodeCore(heard, xq, pulses);
+    decoded(heard, xq);
+    std::copy_n(outBuf, ltpMemLength, nsq.xq);
+    std::copy_n(sLPCQ14Buf, 16, nsq.sLPCQ14);
+    nsq.prevGainQ16 = prevGainQ16;
+    nsq.lagPrev = lagPrev;
   } else {
     // The quantiser has made the decoder's sound already.
-    std::copy_n(nsq.sLPCQ14, 16, mirror.sLPCQ14Buf);
-    mirror.prevGainQ16 = nsq.prevGainQ16;
-    mirror.decoded(heard, nsq.xq + enc.ltpMemLen - enc.frameLen);
+    std::copy_n(nsq.sLPCQ14, 16, sLPCQ14Buf);
+    prevGainQ16 = nsq.prevGainQ16;
+    decoded(heard, nsq.xq + ltpMemLength - frameLength);
   }
-  enc.prevLag = trials.ctl().pitchL[enc.nbSubfr - 1];
-  enc.prevSignalType = trials.ctl().ix.signalType;
-  enc.firstFrame = false;
 }
 
 }  // namespace zoruduzo::opus

@@ -13,11 +13,8 @@
 // Used by one task at a time.
 #pragma once
 
-#include <memory>
-#include <span>
-#include <vector>
-
-#include "zoruduzo/opus/range/range.h"
+#include "zoruduzo/opus/silk/encoding.h"
+#include "zoruduzo/opus/silk/stereo.h"
 
 namespace zoruduzo::opus {
 
@@ -26,7 +23,6 @@ class silkEncoder {
   // `bytes` is what a body may take, at most 1275; fsKHz, the rate inside, is 8, 12 or 16, and
   // packetMS 10, 20, 40 or 60.
   silkEncoder(int channels, int bytes, int fsKHz, int packetMS);
-  ~silkEncoder();
 
   // At least 2 bytes.
   std::vector<uint8_t> encodePacket(std::span<const float> pcm);
@@ -36,11 +32,22 @@ class silkEncoder {
   bool encodeInto(ecEnc& enc, std::span<const float> pcm, int rate, int maxBits);
 
   // The coder's `rng` behind the last packet. A decoder that read it rightly has the same.
-  uint32_t finalRange() const;
+  uint32_t finalRange() const { return finalRange_; }
 
  private:
-  struct State;
-  std::unique_ptr<State> state_;
+  struct Heard;  // a frame before it is coded
+
+  bool encode(ecEnc& enc, std::span<const float> pcm, int rate, int maxBits, bool hybrid);
+  void hear(Heard* frames, std::span<const float> pcm, int rate, int target, bool hybrid);
+  void split(Heard& h, int rate, int target, bool hybrid);
+
+  const int bytes_, packetMS_, nFrames_;
+  std::vector<silkChanEnc> ch_;
+  stereoEncState stereo_;
+  int32_t speechQ8_ = 0;      // of the frame before
+  bool prevMidOnly_ = false;  // the frame before had no side
+  int nBitsExceeded_ = 0;     // spent beyond the rate so far
+  uint32_t finalRange_ = 0;
 };
 
 }  // namespace zoruduzo::opus

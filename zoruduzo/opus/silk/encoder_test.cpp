@@ -206,26 +206,26 @@ TEST(SilkEncoder, HeldTonesGoOn) {
   }
 }
 
-// The quantiser, the encoder's mirror and a decoder have the same sound, whether a frame has
+// The quantiser, the encoder's channel and a decoder have the same sound, whether a frame has
 // enough bits, few, or none at all.
 TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
   std::minstd_rand random(5);
   for (int fs : {8, 12, 16}) {
     for (int subframes : {2, 4}) {
-      silkCoder coder(fs, subframes);
+      silkChanEnc coder(fs, subframes);
       silkChannel decoder;
       decoder.init();
       decoder.nbSubfr = subframes;
       ASSERT_FALSE(decoder.setFs(fs, 48000));
-      const size_t length = size_t(coder.enc.frameLen);
+      const size_t length = size_t(coder.frameLength);
       const Sound sound = voice(1);
       int voiced = 0;
       for (int frame = 0; frame < 200; frame++) {
         int16_t in[silkMaxFrame];
         for (int i = 0; i < int(length); i++)
           in[i] = int16_t(32767 * sound((frame * int(length) + i) * 48 / fs));
-        const auto about = coder.enc.vad.run({in, length}, fs);
-        coder.enc.push({in, length}, about);
+        const auto about = coder.vad.run({in, length}, fs);
+        coder.push({in, length}, about);
 
         const bool active = about.speechQ8 >= silkVAD::active;
         const int cond = frame % 3 == 0 ? codeIndependently : codeConditionally;
@@ -249,8 +249,8 @@ TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {
         decoder.decoded(ctl, out);
 
         const std::vector<int16_t> heard(out, out + length);
-        const int16_t* const quantised = coder.enc.nsq.xq + coder.enc.ltpMemLen - length;
-        const int16_t* const mirrored = coder.mirror.outBuf + coder.enc.ltpMemLen - length;
+        const int16_t* const quantised = coder.nsq.xq + coder.ltpMemLength - length;
+        const int16_t* const mirrored = coder.outBuf + coder.ltpMemLength - length;
         ASSERT_EQ(std::vector<int16_t>(quantised, quantised + length), heard)
             << fs << " kHz, frame " << frame << ", " << bits << " bits";
         ASSERT_EQ(std::vector<int16_t>(mirrored, mirrored + length), heard);
@@ -265,7 +265,7 @@ TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
   if (!__builtin_cpu_supports("avx2")) GTEST_SKIP() << "this one has no wide registers";
   for (int fs : {12, 16}) {
     silkChanEnc enc(fs, 4);
-    const size_t length = size_t(enc.frameLen);
+    const size_t length = size_t(enc.frameLength);
     const Sound sound = voice(1);
     for (int frame = 0; frame < 50; frame++) {
       int16_t in[silkMaxFrame];
@@ -274,7 +274,7 @@ TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
       enc.push({in, length}, enc.vad.run({in, length}, fs));
       enc.controlSNR(20000);
       const silkFrameCtl ctl = enc.analyse(silkUnvoiced, codeIndependently);
-      enc.firstFrame = false;
+      enc.firstFrameAfterReset = false;
       enc.x16(in);
 
       silkNSQ plain = enc.nsq;

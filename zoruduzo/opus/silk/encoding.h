@@ -1,10 +1,9 @@
 // One channel of the SILK encoder: what it finds out about a frame, how it turns samples to pulses,
 // and how it writes them.
 //
-//   silkCoder c(16, 4);                          // 16 kHz, frames of 4 subframes
+//   silkChanEnc c(16, 4);  // 16 kHz, frames of 4 subframes
 //   for each frame:
-//     silkVAD::Result voice = c.enc.vad.run(samples, 16);
-//     c.enc.push(samples, voice);
+//     c.push(samples, c.vad.run(samples, 16));
 //     c.codeFrame(enc, active, cond, rate, maxBits, exact);
 //
 // It looks 5 ms ahead, so a frame is written when the one after it is pushed in part. All are
@@ -29,12 +28,13 @@ struct silkVAD {
 
   int32_t anaState[2] = {}, anaState1[2] = {}, anaState2[2] = {};  // of the band splitters
   int32_t xnrgSubfr[4] = {};                                       // energy of the last quarter
-  int32_t nrgRatioSmthQ8[4] = {};
+  int32_t nrgRatioSmthQ8[4] = {25600, 25600, 25600, 25600};
   int16_t hpState = 0;
-  int32_t nl[4] = {}, invNL[4] = {}, noiseLevelBias[4] = {};
-  int32_t counter = 0;
+  int32_t nl[4] = {5000, 2500, 1600, 1200};  // the noise, and one over it
+  int32_t invNL[4] = {INT32_MAX / 5000, INT32_MAX / 2500, INT32_MAX / 1600, INT32_MAX / 1200};
+  int32_t counter = 15;  // of frames, up to 1000
 
-  void init();
+  void init() { *this = {}; }
   Result run(std::span<const int16_t> in, int fsKHz);  // one frame
 
  private:
@@ -42,17 +42,13 @@ struct silkVAD {
 };
 
 // The quantiser's settings for one frame.
-struct nsqControl {
-  int16_t predCoefQ12[2][16] = {};
-  int16_t ltpCoefQ14[20] = {};
+struct nsqControl : silkControl {
   int16_t arQ13[96] = {};  // 24 a subframe
   int32_t harmShapeQ14[4] = {}, tiltQ14[4] = {};
   int32_t lfShpQ14[4] = {};  // AR in the upper half, MA in the lower
-  int32_t gainsQ16[4] = {};
-  int pitchL[4] = {};
-  int32_t lambdaQ10 = 0, ltpScaleQ14 = 0;
+  int32_t lambdaQ10 = 0;
   int signalType = 0, quantOffset = 0, nlsfInterpQ2 = 0, seed = 0;
-  int nbSubfr = 0, subfrLen = 0, ltpMemLen = 0, predOrder = 0;
+  int nbSubfr = 0, subfrLength = 0, ltpMemLength = 0, lpcOrder = 0;
   int32_t warpingQ16 = 0;
 };
 
@@ -72,68 +68,20 @@ struct silkNSQ {
              bool wide = __builtin_cpu_supports("avx2"));
 };
 
-// What the analysis of one frame found.
+// What the analysis of one frame found, beside its `indices`.
 struct silkFrameCtl {
-  silkIndices ix;
   int pitchL[4] = {};  // 0 when not voiced
   double predCoef[2][16] = {};
   double ltpCoef[20] = {};
   double ar[96] = {};
   double lfMA[4] = {}, lfAR[4] = {}, tilt[4] = {}, harmShape[4] = {};
   double gains[4] = {};
-  int32_t gainsUnqQ16[4] = {};   // before they were quantised
-  int8_t lastGainIndexPrev = 0;  // the gain before this frame
-  double lambda = 0;             // what a bit is worth to the quantiser
-  double ltpPredCodGain = 0;     // dB
+  int32_t gainsUnqQ16[4] = {};  // before they were quantised
+  double lambda = 0;            // what a bit is worth to the quantiser
+  double ltpPredCodGain = 0;    // dB
   double predGain = 0;
   double codingQuality = 0, inputQuality = 0;  // 0 to 1
   double resNrg[4] = {};
-};
-
-// The analysis of one channel, from frame to frame.
-struct silkChanEnc {
-  int fs = 0, nbSubfr = 0, subfrLen = 0, frameLen = 0, ltpMemLen = 0;
-  int laShape = 0, laPitch = 0;  // samples behind the frame that are known
-  int predOrder = 0, pitchWinLen = 0, shapeWinLen = 0;
-  int32_t warpingQ16 = 0;
-  const nlsfCB* cb = nullptr;
-  std::vector<int16_t> cbWght;       // Q9, of each first-stage vector
-  const uint8_t (*cbRates)[9] = {};  // Q5 bits of the second stage's indices -4 to 4
-  int32_t invStepQ6 = 0;
-  std::vector<double> xBuf;  // ltpMemLen, frameLen and laShape samples
-  silkNSQ nsq;
-  silkVAD vad;
-  int8_t lastGainIndex = 10;
-  double harmShapeSmth = 0, tiltSmth = 0;
-  int prevLag = 100, prevSignalType = silkInactive;
-  double ltpCorr = 0;        // 0 to 1, how well the pitch repeats
-  int32_t sumLogGainQ7 = 0;  // of the pitch predictor, over the voiced frames in a row
-  int16_t prevNLSFq[16] = {};
-  bool firstFrame = true;
-  int frameCounter = 0;
-  int32_t snrQ7 = 0;  // what the frame is to have, in dB
-  silkVAD::Result voice;
-
-  silkChanEnc(int fsKHz, int subframes);
-  void reset();  // forgets all but the samples and the noise
-
-  // The newest frameLen samples; the frame to code is laShape samples behind them.
-  void push(std::span<const int16_t> in, const silkVAD::Result& about);
-  void controlSNR(int rate);  // in bits a second
-
-  silkFrameCtl analyse(int signalType, int cond);
-  nsqControl makeNsqControl(const silkFrameCtl& c) const;
-  void x16(int16_t* out) const;  // the frame's samples
-
- private:
-  void findPitchLags(silkFrameCtl& c, double* res);
-  bool pitchCore(const double* frame, silkFrameCtl& c, double thr2);
-  void noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes);
-  void findPredCoefs(silkFrameCtl& c, const double* res);
-  void findLPC(silkFrameCtl& c, int16_t* nlsf, const double* x, double minInvGain);
-  void processNLSFs(silkFrameCtl& c, int16_t* nlsf);
-  void nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int32_t muQ20, int signalType);
-  void processGains(silkFrameCtl& c, int cond);
 };
 
 // Gains (Q16) to indices and back to what a decoder makes of them; `prev` is the last index.
@@ -143,15 +91,48 @@ void gainsQuant(int8_t* ind, int32_t* gQ16, int8_t& prev, bool conditional, int 
 // Brings m's memory of lags and signal types up to date.
 void writeFrame(ecEnc& enc, silkChannel& m, const int8_t* pulses, bool vad, int cond);
 
-struct silkCoder {
-  silkChanEnc enc;
-  silkChannel mirror;  // what every decoder has
+// All of this goes on from frame to frame. What the frames before have left with a decoder is that
+// of a silkChannel.
+struct silkChanEnc : silkChannel {
+  std::vector<int16_t> cbWght;       // Q9, of each first-stage vector
+  const uint8_t (*cbRates)[9] = {};  // Q5 bits of the second stage's indices -4 to 4
+  std::vector<double> xBuf;          // ltpMemLength, frameLength and ahead() samples
+  silkNSQ nsq;
+  silkVAD vad;
+  double harmShapeSmth = 0, tiltSmth = 0;
+  double ltpCorr = 0;        // 0 to 1, how well the pitch repeats
+  int32_t sumLogGainQ7 = 0;  // of the pitch predictor, over the voiced frames in a row
+  int frameCounter = 0;
+  int32_t snrQ7 = 0;  // what the frame is to have, in dB
+  silkVAD::Result voice;
 
-  silkCoder(int fsKHz, int subframes);
-  void restart();  // after frames that were left out
+  silkChanEnc(int fsKHz, int subframes);
+  void reset();  // after frames that were left out
+
+  // The newest frameLength samples; the frame to code is ahead() samples behind them.
+  void push(std::span<const int16_t> in, const silkVAD::Result& about);
+  int ahead() const { return subfrLength; }
 
   // Writes the frame so that `ec` holds at most maxBits then, if it can; `exact`: hardly fewer.
   void codeFrame(ecEnc& ec, bool active, int cond, int rate, int maxBits, bool exact);
+
+  // The steps of codeFrame.
+  void controlSNR(int rate);  // in bits a second
+  silkFrameCtl analyse(int signalType, int cond);
+  void setGains(silkFrameCtl& c, int32_t* gQ16, int cond);  // those nearest to these
+  nsqControl makeNsqControl(const silkFrameCtl& c) const;
+  void x16(int16_t* out) const;  // the frame's samples
+
+ private:
+  int32_t warpingQ16() const { return 983 * fsKHz; }  // of the noise's scale of frequencies
+  void findPitchLags(silkFrameCtl& c, double* res);
+  bool pitchCore(const double* frame, silkFrameCtl& c, double thr2);
+  void noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes);
+  void findPredCoefs(silkFrameCtl& c, const double* res);
+  void findLPC(int16_t* nlsf, const double* x, double minInvGain);
+  void processNLSFs(silkFrameCtl& c, int16_t* nlsf);
+  void nlsfEncode(int16_t* nlsf, const int16_t* wQ2, int32_t muQ20);
+  void processGains(silkFrameCtl& c, int cond);
 };
 
 }  // namespace zoruduzo::opus

@@ -35,8 +35,7 @@ void sort(const Chain* from, int count, Chain* to) {
 
 }  // namespace
 
-void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int32_t muQ20,
-                             int signalType) {
+void silkChanEnc::nlsfEncode(int16_t* nlsf, const int16_t* wQ2, int32_t muQ20) {
   const int order = cb->order, count = cb->nVectors;
   nlsfStabilize(nlsf, cb->deltaMinQ15.data(), order);
 
@@ -59,13 +58,14 @@ void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int
     std::swap(rank[j], *std::min_element(rank + j, rank + count,
                                          [&](int a, int b) { return err[a] < err[b]; }));
 
+  const int32_t invStepQ6 = (1 << 22) / cb->quantStepSizeQ16 + 1;
   int32_t levels[2 * mostSteps + 1];
   for (int q = -mostSteps; q <= mostSteps; q++) levels[q + mostSteps] = cb->step(q);
 
   int32_t fewest[8];  // bits in each of the second stage's tables
   for (int t = 0; t < 8; t++) fewest[t] = *std::min_element(cbRates[t], cbRates[t] + 9);
 
-  const uint8_t* icdf = cb->cb1ICDF.data() + (signalType >> 1) * count;
+  const uint8_t* icdf = cb->cb1ICDF.data() + (indices.signalType >> 1) * count;
   int32_t least = INT32_MAX;
   for (int s = 0; s < nSurvivors; s++) {
     const int v = rank[s];
@@ -104,30 +104,30 @@ void silkChanEnc::nlsfEncode(int8_t* idx, int16_t* nlsf, const int16_t* wQ2, int
     const Chain& best = chains[0];
     if (best.rdQ25 >= least) continue;
     least = best.rdQ25;
-    idx[0] = int8_t(v);
-    std::copy_n(best.steps, order, idx + 1);
+    indices.nlsf[0] = int8_t(v);
+    std::copy_n(best.steps, order, indices.nlsf + 1);
   }
-  cb->decode(nlsf, idx);
+  cb->decode(nlsf, indices.nlsf);
 }
 
 void silkChanEnc::processNLSFs(silkFrameCtl& c, int16_t* nlsf) {
   int32_t muQ20 = smlawb(3146, -268434, voice.speechQ8);
   if (nbSubfr == 2) muQ20 += muQ20 >> 1;
 
-  const int k = c.ix.nlsfInterpQ2;
+  const int k = indices.nlsfInterpQ2;
   int16_t w[16], between[16], w0[16];
-  nlsfVQWeightsLaroia(w, nlsf, predOrder);
+  nlsfVQWeightsLaroia(w, nlsf, lpcOrder);
   if (k < 4) {
-    nlsfInterpolate(between, prevNLSFq, nlsf, k, predOrder);
-    nlsfVQWeightsLaroia(w0, between, predOrder);
-    for (int i = 0; i < predOrder; i++)
+    nlsfInterpolate(between, prevNLSFQ15, nlsf, k, lpcOrder);
+    nlsfVQWeightsLaroia(w0, between, lpcOrder);
+    for (int i = 0; i < lpcOrder; i++)
       w[i] = int16_t((w[i] >> 1) + (smulbb(w0[i], k * k * 2048) >> 16));
   }
-  nlsfEncode(c.ix.nlsf, nlsf, w, muQ20, c.ix.signalType);
+  nlsfEncode(nlsf, w, muQ20);
 
-  nlsfInterpolate(between, prevNLSFq, nlsf, k, predOrder);
-  nlsf2a(c.predCoef[0], between, predOrder);
-  nlsf2a(c.predCoef[1], nlsf, predOrder);
+  nlsfInterpolate(between, prevNLSFQ15, nlsf, k, lpcOrder);
+  nlsf2a(c.predCoef[0], between, lpcOrder);
+  nlsf2a(c.predCoef[1], nlsf, lpcOrder);
 }
 
 }  // namespace zoruduzo::opus

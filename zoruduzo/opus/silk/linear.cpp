@@ -42,14 +42,12 @@ void halfSine(double* out, const double* in, int length, double s0, double s1, d
 
 }  // namespace
 
-void fadeIn(double* out, const double* in, int length) {
-  const double f = std::numbers::pi / (length + 1);
-  halfSine(out, in, length, 0, f, 2 - f * f);
-}
-
-void fadeOut(double* out, const double* in, int length) {
-  const double f = std::numbers::pi / (length + 1), c = 2 - f * f;
-  halfSine(out, in, length, 1, c / 2, c);
+void window(double* out, const double* in, int length, int slope) {
+  const double f = std::numbers::pi / (slope + 1), c = 2 - f * f;
+  const int end = length - slope;
+  halfSine(out, in, slope, 0, f, c);
+  std::copy(in + slope, in + end, out + slope);
+  halfSine(out + end, in + end, slope, 1, c / 2, c);
 }
 
 double predictor(double* a, const double* corr, int order) {

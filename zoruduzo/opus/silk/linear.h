@@ -9,9 +9,8 @@ namespace zoruduzo::opus {
 double energy(const double* x, int n);
 double dot(const double* x, const double* y, int n);
 
-// `length` samples, a multiple of 4, times half a sine: from 0 up, or down to 0.
-void fadeIn(double* out, const double* in, int length);
-void fadeOut(double* out, const double* in, int length);
+// Fades `length` samples in and out, along half a sine over `slope` of them, a multiple of 4.
+void window(double* out, const double* in, int length, int slope);
 
 // From autocorrelations 0 to `order` (at most 24) to the filter; gives the energy that is left.
 double predictor(double* a, const double* corr, int order);

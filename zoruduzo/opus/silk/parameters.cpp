@@ -127,7 +127,7 @@ void silkChannel::gainsDequant(int32_t* gainQ16, bool conditional) {
       lastGainIndex = t > lastGainIndex + 8 ? 2 * t - 8 : lastGainIndex + t;
     }
     lastGainIndex = std::clamp(lastGainIndex, 0, 63);
-    gainQ16[k] = log2lin(std::min(((1907825 * lastGainIndex) >> 16) + 2090, 3967));
+    gainQ16[k] = silkGainQ16(lastGainIndex);
   }
 }
 

@@ -52,12 +52,12 @@ void resamplerDown2_3(int16_t* out, const int16_t* in, int length) {
 struct Slower {
   double x8[320], x4[160];
 
-  Slower(const double* frame, int fs, int ms) {
+  Slower(const double* frame, int fsKHz, int ms) {
     int16_t full[640], at8[320] = {}, at4[160];
-    for (int i = 0; i < ms * fs; i++) full[i] = rounded(frame[i]);
-    if (fs == 16)
+    for (int i = 0; i < ms * fsKHz; i++) full[i] = rounded(frame[i]);
+    if (fsKHz == 16)
       resamplerDown2(at8, full, 16 * ms);
-    else if (fs == 12)
+    else if (fsKHz == 12)
       resamplerDown2_3(at8, full, 12 * ms);
     else
       std::copy_n(full, 8 * ms, at8);
@@ -162,14 +162,14 @@ struct Fit {
 };
 
 // The best lag within `from` to `to` and its contour, at the full rate.
-Found refine(const double* frame, const Contours& cb, int fs, int nbSubfr, int lag, int from,
+Found refine(const double* frame, const Contours& cb, int fsKHz, int nbSubfr, int lag, int from,
              int to) {
   constexpr Range whole[] = {{-9, 12}, {-3, 7}, {-2, 7}, {-7, 13}}, half[] = {{-3, 7}, {-2, 7}};
   const Range* ranges = nbSubfr == 4 ? whole : half;
-  const int n = 5 * fs;
+  const int n = 5 * fsKHz;
   double cross[4][22], nrg[4][22];
   for (int k = 0; k < nbSubfr; k++) {
-    const double* target = frame + 20 * fs + k * n;
+    const double* target = frame + 20 * fsKHz + k * n;
     const auto [low, high] = ranges[k];
     const double* basis = target - (from + low);
     double e = energy(basis, n) + 0.001;
@@ -180,7 +180,7 @@ Found refine(const double* frame, const Contours& cb, int fs, int nbSubfr, int l
     }
   }
 
-  const double all = energy(frame + 20 * fs, nbSubfr * n) + 1;
+  const double all = energy(frame + 20 * fsKHz, nbSubfr * n) + 1;
   Found best{lag, 0};
   double most = -1000;
   for (int d = from; d <= to; d++) {
@@ -192,7 +192,7 @@ Found refine(const double* frame, const Contours& cb, int fs, int nbSubfr, int l
         en += nrg[k][i];
       }
       const double value = cc > 0 ? (1 - 0.05 / lag * v) * 2 * cc / en : 0;
-      if (value > most && d + silkCBLagsStage3[0][v] <= 18 * fs - 1) {
+      if (value > most && d + silkCBLagsStage3[0][v] <= 18 * fsKHz - 1) {
         most = value;
         best = {d, v};
       }
@@ -204,45 +204,42 @@ Found refine(const double* frame, const Contours& cb, int fs, int nbSubfr, int l
 }  // namespace
 
 void silkChanEnc::findPitchLags(silkFrameCtl& c, double* res) {
-  const int order = predOrder, length = laPitch + frameLen + ltpMemLen;
+  const int order = lpcOrder, slope = 2 * fsKHz, length = slope + frameLength + ltpMemLength;
+  const int heard = (nbSubfr == 4 ? 24 : 14) * fsKHz;
   double windowed[24 * 16], corr[17], a[16];
-  const double* x = xBuf.data() + length - pitchWinLen;
-  const int middle = pitchWinLen - 2 * laPitch;
-  fadeIn(windowed, x, laPitch);
-  std::copy_n(x + laPitch, middle, windowed + laPitch);
-  fadeOut(windowed + laPitch + middle, x + laPitch + middle, laPitch);
-  for (int i = 0; i <= order; i++) corr[i] = dot(windowed, windowed + i, pitchWinLen - i);
+  window(windowed, xBuf.data() + length - heard, heard, slope);
+  for (int i = 0; i <= order; i++) corr[i] = dot(windowed, windowed + i, heard - i);
   corr[0] += 0.001 * corr[0] + 1;
   c.predGain = corr[0] / std::max(predictor(a, corr, order), 1.0);
   bwexpand(a, order, 0.99);
   lpcFilter(res, xBuf.data(), a, length, order);
 
-  if (c.ix.signalType == silkInactive || firstFrame) {
+  if (indices.signalType == silkInactive || firstFrameAfterReset) {
     ltpCorr = 0;
     return;
   }
   const double thr2 = 0.6 - 0.004 * order - 0.1 * voice.speechQ8 / 256 -
                       0.15 * (prevSignalType >> 1) - 0.1 * voice.tiltQ15 / 32768;
   if (pitchCore(res, c, thr2)) {
-    c.ix.signalType = silkVoiced;
+    indices.signalType = silkVoiced;
   } else {
-    c.ix.signalType = silkUnvoiced;
+    indices.signalType = silkUnvoiced;
     ltpCorr = 0;
   }
 }
 
 bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
-  const Slower slow(frame, fs, 20 + 5 * nbSubfr);
+  const Slower slow(frame, fsKHz, 20 + 5 * nbSubfr);
   const Lags lags = candidates(slow.x4, nbSubfr / 2);
   if (lags.searched == 0) return false;
   double r8[4][lags8] = {};
-  correlate8(r8, fs == 8 ? frame : slow.x8, nbSubfr, lags.marks);
+  correlate8(r8, fsKHz == 8 ? frame : slow.x8, nbSubfr, lags.marks);
 
   // The best lag with the best contour for it. Short ones are preferred, and such as are near the
   // last frame's.
-  Contours cb{silkCBLagsStage2[0], 11, fs == 8 ? 11 : 3};
+  Contours cb{silkCBLagsStage2[0], 11, fsKHz == 8 ? 11 : 3};
   if (nbSubfr == 2) cb = {silkCBLagsStage2_10ms[0], 3, 3};
-  const int before = prevSignalType == silkVoiced ? prevLag * 8 / fs : 0;
+  const int before = prevSignalType == silkVoiced ? lagPrev * 8 / fsKHz : 0;
   const double beforeLog = before > 0 ? std::log2(before) : 0;
   Found found{0, 0};
   double best = -1000, bestCorr = 0;
@@ -264,18 +261,18 @@ bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
   if (found.lag == 0) return false;
   ltpCorr = bestCorr / nbSubfr;
 
-  const int least = 2 * fs, most = 18 * fs;
-  if (fs > 8) {
-    const int scaled = fs == 12 ? (3 * found.lag >> 1) + (found.lag & 1) : 2 * found.lag;
+  const int least = 2 * fsKHz, most = 18 * fsKHz;
+  if (fsKHz > 8) {
+    const int scaled = fsKHz == 12 ? (3 * found.lag >> 1) + (found.lag & 1) : 2 * found.lag;
     const int lag = std::clamp(scaled, least, most - 1);
     cb = {silkCBLagsStage3[0], 34, 34};
     if (nbSubfr == 2) cb = {silkCBLagsStage3_10ms[0], 12, 12};
-    found =
-        refine(frame, cb, fs, nbSubfr, lag, std::max(lag - 2, least), std::min(lag + 2, most - 1));
+    found = refine(frame, cb, fsKHz, nbSubfr, lag, std::max(lag - 2, least),
+                   std::min(lag + 2, most - 1));
   }
-  c.ix.lagIndex = int16_t(found.lag - least);
-  c.ix.contourIndex = int8_t(found.contour);
-  silkDecodePitch(c.ix.lagIndex, c.ix.contourIndex, c.pitchL, fs, nbSubfr);
+  indices.lagIndex = int16_t(found.lag - least);
+  indices.contourIndex = int8_t(found.contour);
+  silkDecodePitch(indices.lagIndex, indices.contourIndex, c.pitchL, fsKHz, nbSubfr);
   return true;
 }
 

@@ -45,7 +45,7 @@ struct Taps {
 };
 
 // The vector of a codebook that leaves the least, bits included.
-Taps vqWMatEC(const Correlations& c, int codebook, int subfrLen, int32_t maxGainQ7) {
+Taps vqWMatEC(const Correlations& c, int codebook, int subfrLength, int32_t maxGainQ7) {
   const auto cb = silkLTPVQ[codebook];
   const auto gains = silkLTPVQGains[codebook], bits = silkLTPBits[codebook];
   Taps best{0, INT32_MAX, INT32_MAX, 0};
@@ -60,15 +60,15 @@ Taps vqWMatEC(const Correlations& c, int codebook, int subfrLen, int32_t maxGain
     }
     if (left < 0) continue;
     left = add32(left, penalty);
-    const int32_t rate = smulbb(subfrLen, lin2log(left) - 1920) + 4 * bits[v];
+    const int32_t rate = smulbb(subfrLength, lin2log(left) - 1920) + 4 * bits[v];
     if (rate <= best.rate) best = {int(v), left, rate, gains[v]};
   }
   return best;
 }
 
 // All subframes from one codebook. Gives what is left of the energy (Q15).
-int32_t quantLTPGains(silkIndices& ix, const Correlations* c, int32_t& sumLogGainQ7, int subfrLen,
-                      int nbSubfr) {
+int32_t quantLTPGains(silkIndices& ix, const Correlations* c, int32_t& sumLogGainQ7,
+                      int subfrLength, int nbSubfr) {
   auto add = [](int32_t a, int32_t b) { return addSat32(a, b); };
   int32_t least = INT32_MAX, bestNrg = 0, bestSum = 0;
   for (int k = 0; k < 3; k++) {
@@ -76,7 +76,7 @@ int32_t quantLTPGains(silkIndices& ix, const Correlations* c, int32_t& sumLogGai
     int8_t index[4];
     for (int j = 0; j < nbSubfr; j++) {
       const int32_t maxGain = log2lin(6229 - sum) - 51;
-      const Taps t = vqWMatEC(c[j], k, subfrLen, maxGain);
+      const Taps t = vqWMatEC(c[j], k, subfrLength, maxGain);
       index[j] = int8_t(t.index);
       nrg = add(nrg, t.nrgQ15);
       rate = add(rate, t.rate);
@@ -178,25 +178,25 @@ double burg(double* a, const double* x, double minInvGain, int n, int blocks, in
 
 }  // namespace
 
-void silkChanEnc::findLPC(silkFrameCtl& c, int16_t* nlsf, const double* x, double minInvGain) {
-  const int block = predOrder + subfrLen;
+void silkChanEnc::findLPC(int16_t* nlsf, const double* x, double minInvGain) {
+  const int block = lpcOrder + subfrLength;
   double whole[16];
-  double least = burg(whole, x, minInvGain, block, nbSubfr, predOrder);
-  c.ix.nlsfInterpQ2 = 4;
-  if (!firstFrame && nbSubfr == 4) {
+  double least = burg(whole, x, minInvGain, block, nbSubfr, lpcOrder);
+  indices.nlsfInterpQ2 = 4;
+  if (!firstFrameAfterReset && nbSubfr == 4) {
     double a[16], res[2 * (16 + silkMaxFrame / 4)];
-    least -= burg(a, x + 2 * block, minInvGain, block, 2, predOrder);
-    a2nlsf(nlsf, a, predOrder);
+    least -= burg(a, x + 2 * block, minInvGain, block, 2, lpcOrder);
+    a2nlsf(nlsf, a, lpcOrder);
     double before = std::numeric_limits<double>::max();
     for (int k = 3; k >= 0; k--) {
       int16_t between[16];
-      nlsfInterpolate(between, prevNLSFq, nlsf, k, predOrder);
-      nlsf2a(a, between, predOrder);
-      lpcFilter(res, x, a, 2 * block, predOrder);
+      nlsfInterpolate(between, prevNLSFQ15, nlsf, k, lpcOrder);
+      nlsf2a(a, between, lpcOrder);
+      lpcFilter(res, x, a, 2 * block, lpcOrder);
       const double left =
-          energy(res + predOrder, subfrLen) + energy(res + block + predOrder, subfrLen);
+          energy(res + lpcOrder, subfrLength) + energy(res + block + lpcOrder, subfrLength);
       if (left < least) {
-        c.ix.nlsfInterpQ2 = int8_t(k);
+        indices.nlsfInterpQ2 = int8_t(k);
         least = left;
       } else if (left > before) {
         break;
@@ -204,59 +204,59 @@ void silkChanEnc::findLPC(silkFrameCtl& c, int16_t* nlsf, const double* x, doubl
       before = left;
     }
   }
-  if (c.ix.nlsfInterpQ2 == 4) a2nlsf(nlsf, whole, predOrder);
+  if (indices.nlsfInterpQ2 == 4) a2nlsf(nlsf, whole, lpcOrder);
 }
 
 void silkChanEnc::findPredCoefs(silkFrameCtl& c, const double* res) {
-  const int block = predOrder + subfrLen;
+  const int block = lpcOrder + subfrLength;
   double pre[4 * (16 + silkMaxFrame / 4)];
-  if (c.ix.signalType == silkVoiced) {
+  if (indices.signalType == silkVoiced) {
     Correlations corr[4];
     for (int k = 0; k < nbSubfr; k++) {
-      const double* x = res + ltpMemLen + k * subfrLen;
+      const double* x = res + ltpMemLength + k * subfrLength;
       const double* lagged = x - c.pitchL[k] - 2;
       double xx[5][5];
-      corrMatrix(lagged, subfrLen, xx);
+      corrMatrix(lagged, subfrLength, xx);
       const double scale =
-          131072 / std::max(energy(x, subfrLen + 5), 0.015 * (xx[0][0] + xx[4][4]) + 1);
+          131072 / std::max(energy(x, subfrLength + 5), 0.015 * (xx[0][0] + xx[4][4]) + 1);
       auto fixed = [&](double v) { return base::saturate<int32_t>(std::round(v * scale)); };
       for (int i = 0; i < 5; i++) {
         for (int j = 0; j < 5; j++) corr[k].matrix[i][j] = fixed(xx[i][j]);
-        corr[k].target[i] = fixed(dot(lagged + 4 - i, x, subfrLen));
+        corr[k].target[i] = fixed(dot(lagged + 4 - i, x, subfrLength));
       }
     }
-    const int32_t left = quantLTPGains(c.ix, corr, sumLogGainQ7, subfrLen, nbSubfr);
+    const int32_t left = quantLTPGains(indices, corr, sumLogGainQ7, subfrLength, nbSubfr);
     c.ltpPredCodGain = -3 * (lin2log(left) - 1920) / 128.0;
     for (int k = 0; k < nbSubfr; k++)
       for (int i = 0; i < 5; i++)
-        c.ltpCoef[5 * k + i] = silkLTPVQ[c.ix.perIndex][size_t(c.ix.ltpIndex[k])][i] / 128.0;
+        c.ltpCoef[5 * k + i] = silkLTPVQ[indices.perIndex][size_t(indices.ltpIndex[k])][i] / 128.0;
   } else {
     sumLogGainQ7 = 0;
   }
 
   for (int k = 0; k < nbSubfr; k++) {
-    const double* x = xBuf.data() + ltpMemLen + k * subfrLen - predOrder;
+    const double* x = xBuf.data() + ltpMemLength + k * subfrLength - lpcOrder;
     const double* taps = c.ltpCoef + 5 * k;
     for (int i = 0; i < block; i++) {
       double v = x[i];
-      if (c.ix.signalType == silkVoiced)
+      if (indices.signalType == silkVoiced)
         for (int j = 0; j < 5; j++) v -= taps[j] * x[i - c.pitchL[k] + 2 - j];
       pre[k * block + i] = v / c.gains[k];
     }
   }
 
-  const double minInvGain =
-      firstFrame ? 0.01 : std::exp2(c.ltpPredCodGain / 3) / 10000 / (0.25 + 0.75 * c.codingQuality);
+  const double minInvGain = firstFrameAfterReset ? 0.01
+                                                 : std::exp2(c.ltpPredCodGain / 3) / 10000 /
+                                                       (0.25 + 0.75 * c.codingQuality);
   int16_t nlsf[16];
-  findLPC(c, nlsf, pre, minInvGain);
+  findLPC(nlsf, pre, minInvGain);
   processNLSFs(c, nlsf);
 
   double out[2 * (16 + silkMaxFrame / 4)];
   for (int k = 0; k < nbSubfr; k++) {
-    if (k % 2 == 0) lpcFilter(out, pre + k * block, c.predCoef[k / 2], 2 * block, predOrder);
-    c.resNrg[k] = c.gains[k] * c.gains[k] * energy(out + k % 2 * block + predOrder, subfrLen);
+    if (k % 2 == 0) lpcFilter(out, pre + k * block, c.predCoef[k / 2], 2 * block, lpcOrder);
+    c.resNrg[k] = c.gains[k] * c.gains[k] * energy(out + k % 2 * block + lpcOrder, subfrLength);
   }
-  std::copy_n(nlsf, predOrder, prevNLSFq);
 }
 
 }  // namespace zoruduzo::opus

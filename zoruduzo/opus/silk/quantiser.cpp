@@ -194,9 +194,9 @@ class Frame {
       for (int i = 0; i < shapeOrder; i++) f_.sAR2Q14[i][k] = q.sAR2Q14[i];
     }
     lfARQ14_ = Ints{} + q.sLFARShpQ14;
-    ring_[0].shapeQ14 = Ints{} + q.sLTPShpQ14[c.ltpMemLen - 1];
+    ring_[0].shapeQ14 = Ints{} + q.sLTPShpQ14[c.ltpMemLength - 1];
     f_.warpingQ16 = c.warpingQ16;
-    delay_ = std::min(ringSize, c.subfrLen);
+    delay_ = std::min(ringSize, c.subfrLength);
     if (c.signalType == silkVoiced)
       for (int k = 0; k < c.nbSubfr; k++) delay_ = std::min(delay_, c.pitchL[k] - 3);
     else if (q.lagPrev > 0)
@@ -241,8 +241,8 @@ void Frame::settle(int winner, int32_t gainQ10) {
     const Decisions& d = ring_[slot];
     const int at = pos_ - delay_ + i;
     pulses_[at] = int8_t(rshiftRound(d.qQ10[lane], 10));
-    q_.xq[c_.ltpMemLen + at] = int16_t(sat16(rshiftRound(smulww(d.xqQ14[lane], gainQ10), 8)));
-    q_.sLTPShpQ14[c_.ltpMemLen + at] = d.shapeQ14[lane];
+    q_.xq[c_.ltpMemLength + at] = int16_t(sat16(rshiftRound(smulww(d.xqQ14[lane], gainQ10), 8)));
+    q_.sLTPShpQ14[c_.ltpMemLength + at] = d.shapeQ14[lane];
   }
   settled_ = pos_;
 }
@@ -267,9 +267,9 @@ int Frame::run(const int16_t* x16) {
     }
     scale(k, x16 + pos_);
     if (wide_)
-      c_.predOrder == 16 ? quantiseWide<16>(k, aQ12, lag) : quantiseWide<10>(k, aQ12, lag);
+      c_.lpcOrder == 16 ? quantiseWide<16>(k, aQ12, lag) : quantiseWide<10>(k, aQ12, lag);
     else
-      c_.predOrder == 16 ? quantise<16, false>(k, aQ12, lag) : quantise<10, false>(k, aQ12, lag);
+      c_.lpcOrder == 16 ? quantise<16, false>(k, aQ12, lag) : quantise<10, false>(k, aQ12, lag);
   }
 
   const int winner = Least(rdQ10_).lane;
@@ -279,20 +279,20 @@ int Frame::run(const int16_t* x16) {
   q_.sLFARShpQ14 = lfARQ14_[winner];
   q_.sDiffShpQ14 = int32_t(f_.diffQ14[winner]);
   q_.lagPrev = c_.pitchL[c_.nbSubfr - 1];
-  std::copy_n(q_.xq + pos_, c_.ltpMemLen, q_.xq);
-  std::copy_n(q_.sLTPShpQ14 + pos_, c_.ltpMemLen, q_.sLTPShpQ14);
+  std::copy_n(q_.xq + pos_, c_.ltpMemLength, q_.xq);
+  std::copy_n(q_.sLTPShpQ14 + pos_, c_.ltpMemLength, q_.sLTPShpQ14);
   return attempts_[winner].seedInit;
 }
 
 // The excitation behind the output so far, by the filter of the subframe that begins.
 void Frame::whiten(int k, const int16_t* aQ12, int lag) {
   int16_t sLTP[silkMaxFrame];
-  const int start = c_.ltpMemLen - lag - c_.predOrder - 2;
-  lpcAnalysisFilter(sLTP, q_.xq + start + pos_, aQ12, c_.ltpMemLen - start, c_.predOrder);
+  const int start = c_.ltpMemLength - lag - c_.lpcOrder - 2;
+  lpcAnalysisFilter(sLTP, q_.xq + start + pos_, aQ12, c_.ltpMemLength - start, c_.lpcOrder);
   int32_t inverseQ31 = inverse32VarQ(std::max(c_.gainsQ16[k], 1), 47);
   if (k == 0) inverseQ31 = shl32(smulwb(inverseQ31, c_.ltpScaleQ14), 2);
   for (int i = 1; i <= lag + 2; i++)
-    sLTPQ15_[c_.ltpMemLen + pos_ - i] = smulwb(inverseQ31, sLTP[c_.ltpMemLen - start - i]);
+    sLTPQ15_[c_.ltpMemLength + pos_ - i] = smulwb(inverseQ31, sLTP[c_.ltpMemLength - start - i]);
   whitened_ = true;
 }
 
@@ -300,13 +300,13 @@ void Frame::whiten(int k, const int16_t* aQ12, int lag) {
 void Frame::scale(int k, const int16_t* x16) {
   const int32_t gain = std::max(c_.gainsQ16[k], 1);
   const int32_t inverseQ26 = rshiftRound(inverse32VarQ(gain, 47), 5);
-  for (int i = 0; i < c_.subfrLen; i++) xQ10_[i] = smulww(x16[i], inverseQ26);
+  for (int i = 0; i < c_.subfrLength; i++) xQ10_[i] = smulww(x16[i], inverseQ26);
   if (gain == q_.prevGainQ16) return;
 
   const int32_t adjust = div32VarQ(q_.prevGainQ16, gain, 16);
   auto apply = [&](int32_t& v) { v = smulww(adjust, v); };
-  const int end = c_.ltpMemLen + pos_;
-  for (int i = end - c_.ltpMemLen; i < end; i++) apply(q_.sLTPShpQ14[i]);
+  const int end = c_.ltpMemLength + pos_;
+  for (int i = end - c_.ltpMemLength; i < end; i++) apply(q_.sLTPShpQ14[i]);
   if (c_.signalType == silkVoiced && !whitened_)
     for (int i = end - c_.pitchL[k] - 2; i < end - delay_; i++) apply(sLTPQ15_[i]);
   auto applyAll = [&](Ints& v) {
@@ -335,8 +335,8 @@ template <int order, bool wide>
   const int32_t gainQ10 = c_.gainsQ16[k] >> 6, tilt = c_.tiltQ14[k], lfShp = c_.lfShpQ14[k];
   const int32_t offset = silkQuantOffsetsQ10[c_.signalType >> 1][c_.quantOffset];
 
-  for (int i = 0; i < c_.subfrLen; i++, pos_++) {
-    const int now = c_.ltpMemLen + pos_;
+  for (int i = 0; i < c_.subfrLength; i++, pos_++) {
+    const int now = c_.ltpMemLength + pos_;
     int32_t ltpPredQ14 = 0, longTermQ14 = 0;
     if (c_.signalType == silkVoiced) {
       ltpPredQ14 = 2;
@@ -423,7 +423,7 @@ template <int order, bool wide>
     ring_[at_] = {q, xqQ14, lpcExcQ14 * 2, subSat32(lfARQ14_, nLF)};
     delayedGainQ10_[at_] = gainQ10;
   }
-  std::copy_n(f_.sLPCQ14 + c_.subfrLen, 16, f_.sLPCQ14);
+  std::copy_n(f_.sLPCQ14 + c_.subfrLength, 16, f_.sLPCQ14);
 }
 
 }  // namespace

@@ -81,28 +81,26 @@ bool uneven(const double* x, int length, int segment) {
 }  // namespace
 
 void silkChanEnc::noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes) {
-  const bool voiced = c.ix.signalType == silkVoiced;
+  const bool voiced = indices.signalType == silkVoiced;
   const double snr = snrQ7 / 128.0, speech = voice.speechQ8 / 256.0;
   c.inputQuality = 0.5 * (voice.qualityQ15[0] + voice.qualityQ15[1]) / 32768;
   c.codingQuality = 1 / (1 + std::exp(-0.25 * (snr - 20)));
   const double adjusted =
       voiced ? snr + 2 * ltpCorr : snr + (-0.4 * snr + 6) * (1 - c.inputQuality);
-  if (!voiced) c.ix.quantOffset = !uneven(pitchRes, frameLen, 2 * fs);
+  if (!voiced) indices.quantOffset = !uneven(pitchRes, frameLength, 2 * fsKHz);
 
   const double strength = 0.001 * c.predGain, chirp = 0.94 / (1 + strength * strength);
-  const double warping = warpingQ16 / 65536.0 + 0.01 * c.codingQuality;
-  const int slope = 6 * fs, flat = 3 * fs;
+  const double warping = warpingQ16() / 65536.0 + 0.01 * c.codingQuality;
+  const int length = 15 * fsKHz;
   Doubles all[15 * 16] = {}, corrs[shapeOrder + 1];
   for (int k = 0; k < nbSubfr; k++) {
     double windowed[15 * 16];
-    const double* x = xBuf.data() + ltpMemLen - laShape + k * subfrLen;
-    fadeIn(windowed, x, slope);
-    std::copy_n(x + slope, flat, windowed + slope);
-    fadeOut(windowed + slope + flat, x + slope + flat, slope);
-    for (int i = 0; i < shapeWinLen; i++) all[i][k] = windowed[i];
+    const double* x = xBuf.data() + ltpMemLength - ahead() + k * subfrLength;
+    window(windowed, x, length, 6 * fsKHz);
+    for (int i = 0; i < length; i++) all[i][k] = windowed[i];
   }
   const bool wide = __builtin_cpu_supports("avx2");
-  (wide ? warpedAutocorrWide : warpedAutocorrPlain)(corrs, all, warping, shapeWinLen);
+  (wide ? warpedAutocorrWide : warpedAutocorrPlain)(corrs, all, warping, length);
   for (int k = 0; k < nbSubfr; k++) {
     double corr[shapeOrder + 1];
     for (int i = 0; i <= shapeOrder; i++) corr[i] = corrs[i][k];
@@ -123,7 +121,7 @@ void silkChanEnc::noiseShapeAnalysis(silkFrameCtl& c, const double* pitchRes) {
   const double harmonic =
       voiced ? (0.3 + 0.2 * (1 - (1 - c.codingQuality) * c.inputQuality)) * std::sqrt(ltpCorr) : 0;
   for (int k = 0; k < nbSubfr; k++) {
-    const double b = voiced ? 0.2 / fs + 3.0 / c.pitchL[k] : 1.3 / fs;
+    const double b = voiced ? 0.2 / fsKHz + 3.0 / c.pitchL[k] : 1.3 / fsKHz;
     c.lfMA[k] = b - 1;
     c.lfAR[k] = 1 - b - (voiced ? 1 : 0.6) * b * s;
     harmShapeSmth += 0.4 * (harmonic - harmShapeSmth);

@@ -41,22 +41,11 @@ void anaFiltBank1(const int16_t* in, int32_t* s, int16_t* outL, int16_t* outH, i
 
 }  // namespace
 
-void silkVAD::init() {
-  *this = {};
-  for (int b = 0; b < 4; b++) {
-    noiseLevelBias[b] = 50 / (b + 1);
-    nl[b] = 100 * noiseLevelBias[b];
-    invNL[b] = INT32_MAX / nl[b];
-    nrgRatioSmthQ8[b] = 25600;
-  }
-  counter = 15;
-}
-
 void silkVAD::noiseLevels(const int32_t* px) {
   int32_t least = 0;
   if (counter < 1000) least = 32767 / ((counter++ >> 4) + 1);
   for (int k = 0; k < 4; k++) {
-    const int32_t energy = addPosSat32(px[k], noiseLevelBias[k]);
+    const int32_t energy = addPosSat32(px[k], 50 / (k + 1));
     const int32_t inverse = INT32_MAX / energy;
     int32_t coef = smulwb(smulww(inverse, nl[k]), 2048);
     if (energy > 8 * nl[k])
