@@ -9,13 +9,16 @@
 #include "zoruduzo/aac/sbr/payload_test.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/aac/tools.h"
-#include "zoruduzo/testdata/readers_test.h"
+#include "zoruduzo/testdata/bits_test.h"
 
 namespace zoruduzo::aac {
 namespace {
 
+using testdata::Bits;
 using testdata::File;
 using testdata::operator+;
+using testdata::write;
+using testdata::written;
 using Data = testdata::Bytes;
 using Writer = base::HighBitWriter;
 
@@ -101,18 +104,6 @@ TEST(AAC, ReadsConfigurations) {
               std::tuple(c.want.objectType, c.want.srIndex, c.want.channels, c.want.sbr, c.want.ps))
         << c.what;
   }
-}
-
-// Numbers and their widths in bits.
-using Bits = std::vector<std::pair<uint64_t, unsigned>>;
-
-void write(Writer& w, const Bits& bits) {
-  for (auto [v, n] : bits) w.put(v, n);
-}
-Data written(const Bits& bits) {
-  Writer w;
-  write(w, bits);
-  return w.take();
 }
 
 // An ADTS frame with an empty unit of `size` bytes.

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "zoruduzo/alac/decoder.h"
-#include "zoruduzo/testdata/readers_test.h"
+#include "zoruduzo/testdata/bits_test.h"
 
 namespace zoruduzo::alac {
 namespace {
@@ -55,39 +55,25 @@ TEST(ALAC, RefusesCookies) {
   EXPECT_EQ(parseCookie(wrapped + cookie(4096, 16, 2))->frameLength, 4096);
 }
 
-using Packet = base::HighBitWriter;
-
 // The head of an element: its type, and what its samples are like.
-void head(Packet& p, int type, int frames, int shift, bool plain) {
-  p.put(type, 3);
-  p.put(0, 4 + 12);
-  p.put(1, 1);
-  p.put(shift, 2);
-  p.put(plain, 1);
-  p.put(frames, 32);
+Bits head(int type, int frames, int shift, bool plain) {
+  return {{type, 3}, {0, 4 + 12}, {1, 1}, {shift, 2}, {plain, 1}, {frames, 32}};
 }
 // Samples as they are.
-void plain(Packet& p, int type, int bits, std::initializer_list<int> samples, int shift = 0) {
-  head(p, type, int(samples.size()) / (type == 1 ? 2 : 1), shift, true);
-  for (int s : samples) p.put(s, bits);
+Bits plain(int type, int bits, std::initializer_list<int> samples, int shift = 0) {
+  Bits all = head(type, int(samples.size()) / (type == 1 ? 2 : 1), shift, true);
+  for (int s : samples) all.emplace_back(s, bits);
+  return all;
 }
-// One channel without a filter, whose codes follow.
-void coded(Packet& p, int frames, int shift = 0) {
-  head(p, 0, frames, shift, false);
-  p.put(0, 16 + 8);  // no mixing, no filter
-  p.put(4, 3);
-  p.put(0, 5);
+// One channel without mixing and filter, whose codes follow.
+Bits coded(int frames, int shift = 0) {
+  return head(0, frames, shift, false) + Bits{{0, 16 + 8}, {4, 3}, {0, 5}};
 }
 
 // -1, the largest number that comes after zeros, 1 and 2, with what the codes' parameter is then.
-void afterLargest(Packet& p, int parameter, int next) {
-  coded(p, 4);
-  p.put(0b10, 2);
-  p.put(0, 3);
-  p.put(0x1FFFFFF, 9 + 16);
-  p.put(3, 1 + parameter);
-  p.put(5, 1 + next);
-  p.put(7, 3);
+Bits afterLargest(int parameter, int next) {
+  return coded(4) + Bits{{0b10, 2}, {0, 3}, {0x1FFFFFF, 9 + 16}} +
+         Bits{{3, 1 + parameter}, {5, 1 + next}, {7, 3}};
 }
 
 TEST(ALAC, DecodesEveryKindOfElement) {
@@ -96,100 +82,51 @@ TEST(ALAC, DecodesEveryKindOfElement) {
   const struct {
     const char* what;
     int depth, channels;
-    std::function<void(Packet&)> write;
+    Bits packet;
     std::vector<std::vector<int>> want;  // for each channel
     std::string error;
     int run = 0;
   } cases[] = {
-      {"an end alone", 16, 2, [](Packet& p) { p.put(7, 3); }, {{0, 0, 0, 0}, {0, 0, 0, 0}}},
-      {"a pair",
-       16,
-       2,
-       [](Packet& p) {
-         plain(p, 1, 16, {1, -2, 3, -4});
-       },
-       {{1, 3}, {-2, -4}}},
-      {"20 bits",
-       20,
-       1,
-       [](Packet& p) {
-         plain(p, 0, 20, {1, -1});
-       },
-       {{16, -16}}},
-      {"a pair for one channel",
-       16,
-       1,
-       [](Packet& p) {
-         plain(p, 1, 16, {1, 2});
-       },
-       {{0, 0, 0, 0}}},
+      {"an end alone", 16, 2, {{7, 3}}, {{0, 0, 0, 0}, {0, 0, 0, 0}}},
+      {"a pair", 16, 2, plain(1, 16, {1, -2, 3, -4}), {{1, 3}, {-2, -4}}},
+      {"20 bits", 20, 1, plain(0, 20, {1, -1}), {{16, -16}}},
+      {"a pair for one channel", 16, 1, plain(1, 16, {1, 2}), {{0, 0, 0, 0}}},
       {"two channels, the second one shorter",
        16,
        2,
-       [](Packet& p) {
-         plain(p, 0, 16, {1, 2, 3});
-         plain(p, 3, 16, {4});
-       },
+       plain(0, 16, {1, 2, 3}) + plain(3, 16, {4}),
        {{1}, {4}}},
+      // Two bytes of data, and 15 to fill.
       {"what is no sound",
        16,
        1,
-       [](Packet& p) {
-         p.put(4, 3);  // data: two bytes, aligned
-         p.put(0, 4);
-         p.put(1, 1);
-         p.put(2, 8);
-         p.align();
-         p.put(0xFFFF, 16);
-         p.put(6, 3);  // 15 bytes to fill
-         p.put(15, 4);
-         p.put(1, 8);
-         for (int i = 0; i < 15; i++) p.put(0xFF, 8);
-         plain(p, 0, 16, {5});
-       },
+       Bits{{4, 3}, {0, 4}, {1, 1}, {2, 8}, {0xFFFF, 16}} +
+           Bits{{6, 3}, {15, 4}, {1, 8}, {-1, 64}, {-1, 56}} + plain(0, 16, {5}),
        {{5}}},
+      // 1 means -1; the mean is near 0, so a run comes, of none; then 2000 as it is, and one more
+      // after the run: -1001.
       {"codes: zeros, small ones, an escape",
        16,
        1,
-       [](Packet& p) {
-         coded(p, 4);
-         p.put(0b10, 2);   // 1 means -1; the mean is near 0
-         p.put(0, 3);      // so a run comes, of none
-         p.put(0x1FF, 9);  // 2000 as it is, and one more after the run: -1001
-         p.put(2000, 16);
-         p.put(0, 64);
-       },
+       coded(4) + Bits{{0b10, 2}, {0, 3}, {0x1FF, 9}, {2000, 16}, {0, 64}},
        {{-1, -1001, 0, 0}}},
-      {"a limit for the mean",
-       16,
-       1,
-       [](Packet& p) { afterLargest(p, 12, 12); },
-       {{-1, -32768, 1, 2}},
-       "",
-       255},
-      {"another one", 16, 1, [](Packet& p) { afterLargest(p, 7, 6); }, {{-1, -32768, 1, 2}}},
+      {"a limit for the mean", 16, 1, afterLargest(12, 12), {{-1, -32768, 1, 2}}, "", 255},
+      {"another one", 16, 1, afterLargest(7, 6), {{-1, -32768, 1, 2}}},
       {"low bits beside an earlier element's",
        24,
        2,
-       [](Packet& p) {
-         coded(p, 1, 1);
-         p.put(0x55, 8);
-         p.put(0, 1);
-         plain(p, 0, 16, {3}, 1);
-       },
+       coded(1, 1) + Bits{{0x55, 8}, {0, 1}} + plain(0, 16, {3}, 1),
        {{0x55}, {0x300}}},
-      {"a reserved field", 16, 1, [](Packet& p) { p.put(1, 19); }, {}, damaged},
-      {"three bytes of low bits", 16, 1, [](Packet& p) { plain(p, 0, 16, {1}, 3); }, {}, damaged},
-      {"too many frames", 16, 1, [](Packet& p) { head(p, 0, 5, 0, true); }, {}, damaged},
-      {"too few samples", 16, 1, [](Packet& p) { head(p, 0, 4, 0, true); }, {}, damaged},
-      {"nothing", 16, 1, [](Packet&) {}, {}, damaged},
-      {"a coupling channel", 16, 1, [](Packet& p) { p.put(2, 3); }, {}, unknown},
+      {"a reserved field", 16, 1, {{1, 19}}, {}, damaged},
+      {"three bytes of low bits", 16, 1, plain(0, 16, {1}, 3), {}, damaged},
+      {"too many frames", 16, 1, head(0, 5, 0, true), {}, damaged},
+      {"too few samples", 16, 1, head(0, 4, 0, true), {}, damaged},
+      {"nothing", 16, 1, {}, {}, damaged},
+      {"a coupling channel", 16, 1, {{2, 3}}, {}, unknown},
   };
   for (auto& c : cases) {
-    Packet packet;
-    c.write(packet);
     Decoder decoder(*parseCookie(cookie(4, c.depth, c.channels, 44100, 0, c.run)));
-    const auto frames = decoder.Decode(packet.bytes());
+    const auto frames = decoder.Decode(written(c.packet));
     EXPECT_EQ(frames.err().text(), c.error) << c.what;
     if (!frames) continue;
     for (int channel = 0; channel < c.channels; channel++) {

@@ -9,22 +9,20 @@
 #include <random>
 
 #include "zoruduzo/ogg/ogg.h"
-#include "zoruduzo/testdata/readers_test.h"
+#include "zoruduzo/testdata/bits_test.h"
 #include "zoruduzo/vorbis/books.h"
 #include "zoruduzo/vorbis/stream.h"
 
 namespace zoruduzo::vorbis {
 namespace {
 
+using testdata::Bits;
 using testdata::Bytes;
-
-// Bits of a header: numbers and their widths.
-using Bits = std::vector<std::pair<uint64_t, unsigned>>;
+using testdata::write;
 
 Bytes bytes(const std::vector<Bits>& parts) {
   BitWriter w;
-  for (const Bits& part : parts)
-    for (auto [v, n] : part) w.put(v, n);
+  for (const Bits& part : parts) write(w, part);
   return w.take();
 }
 
