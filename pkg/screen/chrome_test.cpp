@@ -23,10 +23,7 @@ class ChromeTest : public ScreenTest {
   }
 
   void touch(runtime::TouchPhase phase, Point at, uint32_t slot = 1) {
-    std::lock_guard lock(s.inmu);
-    s.touchinput(
-        {.Type = EventTouch, .X = float(at.X), .Y = float(at.Y), .Phase = phase, .Slot = slot},
-        now);
+    ScreenTest::touch(phase, double(at.X), double(at.Y), slot);
   }
   Point place(std::string_view label, ctl c = ctlBarKey) {
     std::lock_guard lock(s.inmu);
@@ -51,8 +48,6 @@ class ChromeTest : public ScreenTest {
               .Keycode = key,
               .Payload = std::move(text)});
   }
-
-  Time now = std::chrono::steady_clock::now();
 };
 
 TEST_F(ChromeTest, KeysOfTheBarReachTheKernel) {

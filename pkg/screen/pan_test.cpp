@@ -85,11 +85,6 @@ class Panning : public ScreenTest {
     s.resized();
   }
 
-  void touch(runtime::TouchPhase phase, double x, double y) {
-    std::lock_guard lock(s.inmu);
-    s.touchinput({.Type = EventTouch, .X = float(x), .Y = float(y), .Phase = phase, .Slot = 0},
-                 now);
-  }
   Vec offset() {
     std::lock_guard lock(s.inmu);
     const struct viewport& v = s.viewport();
@@ -102,8 +97,6 @@ class Panning : public ScreenTest {
     EXPECT_TRUE(s.pill.isopen());
     return pillmap(is, {1600, 1200}, 1);
   }
-
-  Time now = std::chrono::steady_clock::now();
 };
 
 TEST_F(Panning, ATouchOnTheMapMovesTheViewThere) {

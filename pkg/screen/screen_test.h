@@ -108,10 +108,17 @@ class ScreenTest : public testing::Test {
     return list;
   }
 
+  void touch(runtime::TouchPhase phase, double x, double y, uint32_t slot = 1) {
+    std::lock_guard lock(s.inmu);
+    s.touchinput({.Type = EventTouch, .X = float(x), .Y = float(y), .Phase = phase, .Slot = slot},
+                 now);
+  }
+
   runtime::Host host;
   std::unique_ptr<Display> display;
   Calls kernel;
   screen s;
+  Time now = std::chrono::steady_clock::now();
 
  private:
   std::thread task_{[this] { s.q.run(); }};

@@ -152,11 +152,6 @@ class TrackpadTest : public ScreenTest {
     s.resized();
     calls();
   }
-  void touch(runtime::TouchPhase phase, float x, float y) {
-    std::lock_guard lock(s.inmu);
-    s.touchinput({.Type = EventTouch, .X = x, .Y = y, .Phase = phase, .Slot = 1},
-                 std::chrono::steady_clock::now());
-  }
 };
 
 TEST_F(TrackpadTest, TheFirstTouchBeginsInTheMiddleAndTheViewFollows) {

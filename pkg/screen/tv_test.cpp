@@ -49,8 +49,6 @@ class TvTest : public ScreenTest {
   }
   std::string_view key() { return s.tv.keyboard->key().label; }
   FramebufferInfo shown(Framebuffer& surface) { return surface.Info(); }
-
-  Time now = std::chrono::steady_clock::now();
 };
 
 TEST_F(TvTest, TheRemoteIsAMouse) {
