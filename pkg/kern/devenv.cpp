@@ -20,19 +20,17 @@ namespace kern {
 constexpr uint64_t kMaxvalue = 16300;  // bytes of a value
 constexpr size_t kMaxname = 127;
 
-using Variables = std::vector<std::unique_ptr<Evalue>>;
+using Variables = std::vector<Evalue>;
 
 static Evalue& add(Egrp& g, std::string_view name) {
   ++g.Vers;
-  return *g.Ent.emplace_back(new Evalue{std::string(name), {}, {.Path = ++g.Path}});
+  return g.Ent.emplace_back(Evalue{std::string(name), {}, {.Path = ++g.Path}});
 }
 
 void Envcpy(Egrp& to, Egrp& from) {
   std::shared_lock lock(from.Lock);
   // With their numbers, so that an open file stays the same variable.
-  for (auto& e : from.Ent) {
-    to.Ent.emplace_back(new Evalue{e->Name, e->Value, {.Path = e->Qid.Path}});
-  }
+  for (const Evalue& e : from.Ent) to.Ent.push_back({e.Name, e.Value, {.Path = e.Qid.Path}});
   to.Path = from.Path;
 }
 
@@ -53,12 +51,12 @@ static Egrp& hostgroup() {
 static Egrp& envgrp() { return up->Egrp ? *up->Egrp : hostgroup(); }
 
 static Variables::iterator byname(Egrp& g, std::string_view name) {
-  return std::ranges::find(g.Ent, name, [](auto& e) -> std::string_view { return e->Name; });
+  return std::ranges::find(g.Ent, name, &Evalue::Name);
 }
 
 // The variable that c names; raises when it has been removed.
 static Variables::iterator variableof(Egrp& g, const Chan& c) {
-  auto e = std::ranges::find(g.Ent, c.Qid.Path, [](auto& e) { return e->Qid.Path; });
+  auto e = std::ranges::find(g.Ent, c.Qid.Path, [](auto& e) { return e.Qid.Path; });
   if (e == g.Ent.end()) Error(Enonexist);
   return e;
 }
@@ -74,8 +72,8 @@ static int envgen(Chan& c, std::string_view name, Table, int i, Dir& dp) {
       !name.empty() ? byname(g, name) : g.Ent.begin() + std::min<ptrdiff_t>(i, std::ssize(g.Ent));
   if (e == g.Ent.end()) return -1;
   // A long name of the host's is listed shortened, but found by all of it.
-  std::string shown = name.empty() ? Kstrcpy((*e)->Name, kMaxname + 1) : std::string(name);
-  Devdir(c, (*e)->Qid, shown, std::ssize((*e)->Value), Eve, 0666, dp);
+  std::string shown = name.empty() ? Kstrcpy(e->Name, kMaxname + 1) : std::string(name);
+  Devdir(c, e->Qid, shown, std::ssize(e->Value), Eve, 0666, dp);
   return 1;
 }
 
@@ -103,7 +101,7 @@ static ChanRef envopen(ChanRef c, int omode) {
   Egrp& g = envgrp();
   if (omode & OTRUNC) {
     std::lock_guard lock(g.Lock);
-    Evalue& e = **variableof(g, *c);
+    Evalue& e = *variableof(g, *c);
     if (!e.Value.empty()) ++e.Qid.Vers;
     e.Value.clear();
   } else {
@@ -130,7 +128,7 @@ static int64_t envread(Chan& c, Buffer buf, int64_t offset) {
   if (Isdir(c)) return Devdirread(c, buf, {}, envgen);
   Egrp& g = envgrp();
   std::shared_lock lock(g.Lock);
-  const auto& value = (*variableof(g, c))->Value;
+  const auto& value = variableof(g, c)->Value;
   return Readstr(offset, buf, base::textof(value));
 }
 
@@ -140,7 +138,7 @@ static int64_t envwrite(Chan& c, Bytes data, int64_t offset) {
   if (start > kMaxvalue || data.size() > kMaxvalue - start) Error(Etoobig);
   Egrp& g = envgrp();
   std::lock_guard lock(g.Lock);
-  Evalue& e = **variableof(g, c);
+  Evalue& e = *variableof(g, c);
   e.Value.resize(std::max(e.Value.size(), start + data.size()));
   std::ranges::copy(data, e.Value.begin() + offset);
   ++e.Qid.Vers;

@@ -76,7 +76,7 @@ struct Evalue {
 };
 struct Egrp : Ref {
   RWLock Lock;  // guards the rest
-  std::vector<std::unique_ptr<Evalue>> Ent;
+  std::vector<Evalue> Ent;
   uint32_t Path = 0;  // the last qid path given out
   uint32_t Vers = 0;
 };

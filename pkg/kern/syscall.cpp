@@ -72,8 +72,8 @@ void entercall() {
   if (up->Sysenter) up->Sysenter();
 }
 
-
-void Newfds(std::span<ChanRef> channels, uint8_t flag, int64_t* fds) {
+// Descriptors for channels, the lowest free ones in order: all or, raising, none.
+static void Newfds(std::span<ChanRef> channels, uint8_t flag, int64_t* fds) {
   Descriptors table;
   size_t next = 0;
   for (size_t i = 0; i < channels.size(); ++i) {

@@ -9,9 +9,6 @@
 
 namespace kern {
 
-// Descriptors for channels, the lowest free ones in order: all or, raising, none.
-void Newfds(std::span<ChanRef> channels, uint8_t flag, int64_t* fds);
-
 // Runs the hook of the calling process, which there must be.
 void entercall();
 
