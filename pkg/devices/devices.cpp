@@ -20,25 +20,6 @@ namespace mobile = mobile_devices;
 constexpr auto kQuick = 10s, kGranted = 120s, kPicture = 130s;
 constexpr auto kSensorsAgain = 1min;
 
-// The error of a device file for one of the host's.
-Err deviceErr(const Err& err) {
-  static constexpr std::pair<const base::ErrorValue&, const base::ErrorValue&> kMeanings[] = {
-      {runtime::ErrDeviceDenied, mobile::ErrDenied},
-      {runtime::ErrDeviceBusy, mobile::ErrBusy},
-      {runtime::ErrHostTimeout, mobile::ErrTimedOut},
-      {runtime::ErrDeviceUnsupported, mobile::ErrUnavailable},
-      {runtime::ErrHostUnsupported, mobile::ErrUnavailable},
-      {runtime::ErrHostClosed, mobile::ErrUnavailable}};
-  for (const auto& [host, ours] : kMeanings)
-    if (is(err, host)) return ours;
-  if (!is(err, runtime::ErrHostFailed)) return err;
-  // "failed: " and the host's reason, if it has given one.
-  std::string text = err.text();
-  if (text.starts_with(runtime::ErrHostFailed.text))
-    text.erase(0, runtime::ErrHostFailed.text.size());
-  return Err("failed" + text);
-}
-
 struct Services : mobile::Notifier, mobile::Locator, mobile::Cameras {
   explicit Services(std::shared_ptr<Devices> h) : host(std::move(h)) {}
 
@@ -177,6 +158,24 @@ class Tree : public kern::Devicefs {
 };
 
 }  // namespace
+
+Err deviceErr(const Err& err) {
+  static constexpr std::pair<const base::ErrorValue&, const base::ErrorValue&> kMeanings[] = {
+      {runtime::ErrDeviceDenied, mobile::ErrDenied},
+      {runtime::ErrDeviceBusy, mobile::ErrBusy},
+      {runtime::ErrHostTimeout, mobile::ErrTimedOut},
+      {runtime::ErrDeviceUnsupported, mobile::ErrUnavailable},
+      {runtime::ErrHostUnsupported, mobile::ErrUnavailable},
+      {runtime::ErrHostClosed, mobile::ErrUnavailable}};
+  for (const auto& [host, ours] : kMeanings)
+    if (is(err, host)) return ours;
+  if (!is(err, runtime::ErrHostFailed)) return err;
+  // "failed: " and the host's reason, if it has given one.
+  std::string text = err.text();
+  if (text.starts_with(runtime::ErrHostFailed.text))
+    text.erase(0, runtime::ErrHostFailed.text.size());
+  return Err("failed" + text);
+}
 
 Switches Available(const Devices* host) {
   if (!host) return {};

@@ -27,6 +27,9 @@ std::shared_ptr<kern::Devicefs> New(std::shared_ptr<runtime::Devices> host, Swit
                                     std::shared_ptr<Activity> activity,
                                     std::function<Clock::time_point()> now = Clock::now);
 
+// The error of a device file for one of the host's.
+base::Err deviceErr(const base::Err& err);
+
 // Red, green, blue and alpha, which is left out.
 base::Result<std::string> JPEG(const runtime::Picture& picture, int quality);
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/bytes.h"
 #include "base/text.h"
 #include "pkg/kern/error.h"
 
@@ -50,9 +49,10 @@ std::vector<std::string> Tokenize(std::string_view text, size_t max) {
 }
 
 Cmdbuf Parsecmd(Bytes message) {
-  std::string_view text = base::textof(message);
-  if (text.ends_with('\n')) text.remove_suffix(1);
-  return {Tokenize(text, SIZE_MAX)};
+  std::string text(message.begin(), message.end());
+  if (text.ends_with('\n')) text.pop_back();
+  auto words = Tokenize(text, SIZE_MAX);
+  return {std::move(text), std::move(words)};
 }
 
 const Cmdtab& Lookupcmd(const Cmdbuf& cb, std::span<const Cmdtab> table) {

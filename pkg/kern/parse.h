@@ -15,8 +15,9 @@ namespace kern {
 // quotes is one quote. A NUL ends the text.
 std::vector<std::string> Tokenize(std::string_view text, size_t max);
 
-// The words of a control message.
+// A control message without its final newline, and its words.
 struct Cmdbuf {
+  std::string Buf;
   std::vector<std::string> F;
 };
 Cmdbuf Parsecmd(Bytes message);

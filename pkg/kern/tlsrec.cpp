@@ -16,8 +16,11 @@ namespace kern {
 
 void (*prng)(Buffer buf) = Randomread;
 
+static void wipe(std::string& text) { OPENSSL_cleanse(text.data(), text.capacity()); }
+
 Secretcmd::~Secretcmd() {
-  for (std::string& word : F) OPENSSL_cleanse(word.data(), word.capacity());
+  wipe(Buf);
+  for (std::string& word : F) wipe(word);
 }
 
 static int digit64(char c) {
