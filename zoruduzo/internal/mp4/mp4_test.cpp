@@ -201,51 +201,36 @@ TEST(Mp4, WalksOverBoxesOfAnySize) {
 }
 
 TEST(Mp4, RefusesATrackAndTakesTheNext) {
-  struct {
-    void (*damage)(File&);
+  const struct {
+    File file;
     const char* text;
   } cases[] = {
-      {[](File& f) { f.handler = "vide"; }, "the MP4 track is not audio"},
-      {[](File& f) { f.codec = "ac-3"; },
+      {{.handler = "vide"}, "the MP4 track is not audio"},
+      {{.codec = "ac-3"},
        "the MP4 audio track is \"ac-3\" coded, which this reader does not read: convert it with "
        "another program"},
-      {[](File& f) { f.config = ""; }, "the ALAC track has no alac box with the magic cookie"},
-      {[](File& f) { f.config = "", f.fixed.pop_back(); }, "an MP4 audio sample entry is cut"},
-      {[](File& f) { f.sizes = ""; },
-       "an MP4 audio track has no stsz box (compact sizes are not read)"},
-      {[](File& f) {
-         f.sizes = box("stsz", u32s({0, 0, 5, 10, 10, 10, 10}));
-       },
+      {{.config = ""}, "the ALAC track has no alac box with the magic cookie"},
+      {{.fixed = Bytes(27, 0), .config = ""}, "an MP4 audio sample entry is cut"},
+      {{.sizes = ""}, "an MP4 audio track has no stsz box (compact sizes are not read)"},
+      {{.sizes = box("stsz", u32s({0, 0, 5, 10, 10, 10, 10}))},
        "the MP4 sample size table is cut (the file is damaged)"},
-      {[](File& f) {
-         f.sizes = box("stsz", u32s({0, 1, 1 << 20}));
-       },
+      {{.sizes = box("stsz", u32s({0, 1, 1 << 20}))},
        "the MP4 sample size table is cut (the file is damaged)"},
-      {[](File& f) { f.chunks = ""; }, "an MP4 audio track has no chunk offsets"},
-      {[](File& f) {
-         f.chunks = box("stco", u32s({0, UINT32_MAX, 16, 46}));
-       },
+      {{.chunks = ""}, "an MP4 audio track has no chunk offsets"},
+      {{.chunks = box("stco", u32s({0, UINT32_MAX, 16, 46}))},
        "the MP4 chunk table is cut (the file is damaged)"},
-      {[](File& f) {
-         f.chunks = box("co64", u32s({0, 1}) + u64(~uint64_t{0} - 4));
-       },
+      {{.chunks = box("co64", u32s({0, 1}) + u64(~uint64_t{0} - 4))},
        "an MP4 audio sample is past the end of the file (the file is cut)"},
-      {[](File& f) { f.runs = ""; }, "an MP4 audio track has no stsc box"},
-      {[](File& f) {
-         f.runs = box("stsc", u32s({0, 2, 1, 2, 1}));
-       },
+      {{.runs = ""}, "an MP4 audio track has no stsc box"},
+      {{.runs = box("stsc", u32s({0, 2, 1, 2, 1}))},
        "the MP4 sample-to-chunk table is cut (the file is damaged)"},
-      {[](File& f) { f.times = ""; }, "an MP4 audio track has no stts box"},
-      {[](File& f) {
-         f.times = box("stts", u32s({0, 3, 3, 512, 1, 464}));
-       },
+      {{.times = ""}, "an MP4 audio track has no stts box"},
+      {{.times = box("stts", u32s({0, 3, 3, 512, 1, 464}))},
        "the MP4 time-to-sample table is cut (the file is damaged)"},
   };
   for (const auto& c : cases) {
-    File file;
-    c.damage(file);
-    EXPECT_EQ(read(file.all()).err().text(), c.text);
-    EXPECT_TRUE(read(File().all(file.track()))) << c.text;
+    EXPECT_EQ(read(c.file.all()).err().text(), c.text);
+    EXPECT_TRUE(read(File().all(c.file.track()))) << c.text;
   }
 
   const base::Err no("not this one");
