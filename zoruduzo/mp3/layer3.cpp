@@ -43,7 +43,7 @@ struct Tables {
   uint8_t fourLen[2][81];  // bits without the signs
   float power[kMostValue + 1];
   float gain[kMostGain - kLeastGain + 1];  // 2^(e/4)
-  uint8_t widths[3][8][40];                // long, short, mixed blocks
+  uint8_t widths[3][8][40] = {};           // long, short, mixed blocks
 
   Tables() {
     for (int i = 0; i <= kMostValue; i++) power[i] = float(std::pow(i, 4.0 / 3));
@@ -56,7 +56,6 @@ struct Tables {
     for (int t = 0; t < 32; t++) pairs[t] = pairCodes(encTables[t]);
     for (int t = 0; t < 2; t++) fours[t] = fourCodes(t);
     for (int row = 0; row < 8; row++) {
-      for (auto& kind : widths) std::fill_n(kind[row], 40, uint8_t(0));
       std::copy_n(scfLong[row], 22, widths[0][row]);
       for (int i = 0; i < 39; i++) widths[1][row][i] = scfShort[row][i / 3];
       const int longs = row < 5 ? 6 : 8;  // bands at the start of a mixed block
