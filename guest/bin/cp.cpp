@@ -4,7 +4,6 @@
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "r", "[-r] from... to");
-  auto files = [](const std::string& from, const std::string& to) { return copy(from, to, false); };
-  auto all = [](const std::string& from, const std::string& to) { return copy(from, to, true); };
-  return args['r'] ? toeach(args, all) : toeach(args, files);
+  const bool folders = args['r'];
+  return toeach(args, [=](const std::string& from, const std::string& to) { return copy(from, to, folders); });
 }

@@ -10,9 +10,6 @@
 
 using Text = std::string_view;
 
-static Text pattern;
-static bool others, found, named;
-
 // Takes the first character off.
 static base::Rune next(Text& s) {
   base::Decoded d = base::decoderune(s);
@@ -60,7 +57,7 @@ static bool begins(Text text, Text pattern) {
   return true;
 }
 
-static bool has(Text line) {
+static bool has(Text line, Text pattern) {
   if (pattern.starts_with('^')) return begins(line, pattern.substr(1));
   for (; !begins(line, pattern); next(line))
     if (line.empty()) return false;
@@ -70,15 +67,14 @@ static bool has(Text line) {
 int main(int argc, char** argv) {
   Args args(argc, argv, "v", "[-v] pattern [file...]");
   if (args.names.empty()) args.misused();
-  std::string first = args.names[0];
-  pattern = first;
+  const std::string pattern = args.names[0];
   args.names.erase(args.names.begin());
-  others = args['v'];
-  named = args.names.size() > 1;
-  int failed = eachfile(args, [](int fd, const std::string& name) {
+  const bool others = args['v'], named = args.names.size() > 1;
+  bool found = false;
+  int failed = eachfile(args, [&](int fd, const std::string& name) {
     Lines in(fd);
     for (std::string line; in.next(line);) {
-      if (has(line) == others) continue;
+      if (has(line, pattern) == others) continue;
       print(named ? name + ": " : "", line, '\n');
       found = true;
     }

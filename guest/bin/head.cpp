@@ -2,12 +2,10 @@
 
 #include "guest/lib/io.h"
 
-static int wanted = 10;
-
 int main(int argc, char** argv) {
   Args args(argc, argv, "n:", "[-n lines] [file...]");
-  wanted = args.number('n', wanted);
-  return eachfile(args, [](int fd, const std::string&) {
+  const int wanted = args.number('n', 10);
+  return eachfile(args, [&](int fd, const std::string&) {
     Lines in(fd);
     std::string line;
     for (int i = 0; i < wanted && in.next(line); i++) print(line, '\n');

@@ -5,11 +5,10 @@
 
 #include "guest/lib/io.h"
 
-static std::vector<std::string> lines;
-
 int main(int argc, char** argv) {
   Args args(argc, argv, "nr", "[-n] [-r] [file...]");
-  int failed = eachfile(args, [](int fd, const std::string&) {
+  std::vector<std::string> lines;
+  int failed = eachfile(args, [&](int fd, const std::string&) {
     Lines in(fd);
     for (std::string line; in.next(line);) lines.push_back(line);
   });

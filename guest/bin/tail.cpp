@@ -2,12 +2,10 @@
 
 #include "guest/lib/io.h"
 
-static size_t wanted;
-
 int main(int argc, char** argv) {
   Args args(argc, argv, "n:", "[-n lines] [file...]");
-  wanted = size_t(args.number('n', 10));
-  return eachfile(args, [](int fd, const std::string&) {
+  const size_t wanted = size_t(args.number('n', 10));
+  return eachfile(args, [&](int fd, const std::string&) {
     std::vector<std::string> last;  // becomes a ring when it has all that is wanted
     size_t n = 0;
     Lines in(fd);

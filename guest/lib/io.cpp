@@ -226,7 +226,7 @@ int joining(const Args& args) {
   return (args['a'] ? MAFTER : args['b'] ? MBEFORE : MREPL) | (args['c'] ? MCREATE : 0);
 }
 
-int eachfile(const Args& args, void (*f)(int fd, const std::string& name)) {
+int eachfile(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {
   if (args.names.empty()) f(0, "");
   int failed = 0;
   for (const std::string& name : args.names) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <concepts>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -101,4 +102,4 @@ class Args {
 int joining(const Args& args);
 
 // Calls f for each file named, or for the standard input. Gives the exit status.
-int eachfile(const Args& args, void (*f)(int fd, const std::string& name));
+int eachfile(const Args& args, const std::function<void(int fd, const std::string& name)>& f);

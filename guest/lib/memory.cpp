@@ -55,6 +55,7 @@ size_t strlen(const char* s) {
 namespace std {
 void __throw_bad_alloc() { broken("no memory"); }
 void __throw_bad_array_new_length() { broken("no memory"); }
+void __throw_bad_function_call() { broken("no function"); }
 void __throw_length_error(const char*) { broken("no memory"); }
 void __throw_logic_error(const char* what) { broken(what); }
 void __throw_out_of_range_fmt(const char* what, ...) { broken(what); }
