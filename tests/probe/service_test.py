@@ -10,8 +10,7 @@ import tempfile
 import unittest
 
 HOST = sys.argv.pop(1)
-EVERYTHING = 2**44 - 1 - 0xB  # of what a core may choose
-GAME = 0xFD803830FF0
+EVERYTHING = hex(2**44 - 1 - 0xB)  # of what a core may choose
 
 
 def record(kind, **fields):
@@ -31,7 +30,7 @@ class ServiceTest(unittest.TestCase):
         orders += ({"step": steps, "post": {"kind": 12, "value": 5}},)
         environment = {
             "SDL_VIDEO_DRIVER": "dummy", "SDL_AUDIO_DRIVER": "dummy", "SDL_AUDIO_DISK_OUTPUT_FILE": self.sound,
-            "PROBE_CAPABILITIES": hex(capabilities), "GAME_HOST_AUTOMATION": "1"} | environment
+            "PROBE_CAPABILITIES": capabilities, "GAME_HOST_AUTOMATION": "1"} | environment
         done = subprocess.run([HOST, log] + [json.dumps(order) for order in orders], env=os.environ | environment,
                               capture_output=True, text=True, timeout=60)
         self.assertEqual(done.returncode, 5, done.stderr)
@@ -45,7 +44,7 @@ class ServiceTest(unittest.TestCase):
 
     def test_a_sound_of_the_manifest_is_heard(self):
         self.run_host({"step": 5, "sound": {"kind": 2, "sound_id": 1, "loop_id": 1, "volume": 1}},
-                      steps=90, capabilities=GAME, SDL_AUDIO_DRIVER="disk")
+                      steps=90, capabilities="game", SDL_AUDIO_DRIVER="disk")
         with open(self.sound, "rb") as file:
             data = file.read()
         left = [frame[0] for frame in struct.iter_unpack("<2f", data[: len(data) // 8 * 8])]

@@ -50,7 +50,7 @@ class WindowTest(unittest.TestCase):
             {"step": 2, "fill": {"id": 1, "width": 400, "height": 300, "x": 10, "y": 20, "w": 5, "h": 5,
                                  "pixel": 0xFF8000}},
         ] + [{"step": 20, "post": post} for post in posts] + list(game)
-        environment = dict(os.environ, PROBE_CAPABILITIES="0xFD803830FF0") if game else None
+        environment = dict(os.environ, PROBE_CAPABILITIES="game") if game else None
         self.host = subprocess.Popen([HOST, self.log] + [json.dumps(order) for order in orders], env=environment)
         self.addCleanup(self.stop)
         self.window = until(lambda: subprocess.run(
