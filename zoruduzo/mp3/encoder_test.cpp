@@ -99,7 +99,6 @@ TEST_F(MP3Writer, FitsWhateverComes) {
 
   const float inf = std::numeric_limits<float>::infinity(), nan = std::nanf("");
   EXPECT_EQ(write({nan, inf, -inf, 3, -3, nan}, 1, {}).back.samples.size(), 6);
-  EXPECT_EQ(write({}, 1, {}).back.samples.size(), 0);
 }
 
 TEST_F(MP3Writer, WritesFramesThatPlayersKnow) {

@@ -45,7 +45,7 @@ Segment cut(int64_t start, int64_t end, const std::optional<GaplessInfo>& g) {
   if (!g) return {start, end};
   const Segment kept{start + g->delay + kDecoderDelay,
                      end - std::max<int64_t>(g->padding - kDecoderDelay, 0)};
-  return kept.from <= kept.to ? kept : Segment{start, end};
+  return kept.from < kept.to ? kept : Segment{start, end};
 }
 
 class MP3Stream : public Stream, public Parted {
