@@ -173,11 +173,12 @@ void fstruncate(int file, int64_t size) {
 
 // ---- Directories ----
 
-fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) { next(); }
+fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) {}
 
-void fsdir::next() {
-  do entry_ = readdir(dir_.get());
-  while (entry_ && (entry_->d_name == "."sv || entry_->d_name == ".."sv));
+const char* fsdir::name() {
+  while (!entry_ && (entry_ = readdir(dir_.get())))
+    if (entry_->d_name == "."sv || entry_->d_name == ".."sv) next();
+  return entry_ ? entry_->d_name : nullptr;
 }
 
 bool fsdir::stat(struct stat& st) const {

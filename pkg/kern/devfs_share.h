@@ -54,18 +54,19 @@ void fschmod(int file, uint32_t perm);
 void fschtimes(int file, timespec atime, timespec mtime);
 void fstruncate(int file, int64_t size);
 
-// A directory, at one of its entries. They come in the host's order, without "." and "..".
+// A directory, at one of its entries. They come in the host's order, without "." and "..",
+// and are read when somebody asks for the first name.
 class fsdir {
  public:
-  explicit fsdir(Fd fd);  // at the first
-  void next();
-  const char* name() const { return entry_ ? entry_->d_name : nullptr; }  // null at the end
+  explicit fsdir(Fd fd);
+  const char* name();                // null at the end
   bool stat(struct stat& st) const;  // of the entry itself, if it is a link
-  std::string place() const;         // the directory's
+  void next() { entry_ = nullptr; }
+  std::string place() const;  // the directory's
 
  private:
   std::unique_ptr<DIR, int (*)(DIR*)> dir_;
-  dirent* entry_;
+  dirent* entry_ = nullptr;  // null until it is asked for
 };
 
 // The shared folder of this name; for the empty name the whole host. Null when

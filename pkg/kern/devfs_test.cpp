@@ -387,6 +387,12 @@ TEST_F(Hostfiles, LargeDirectoriesAreListedThroughAnyBuffer) {
   }
 }
 
+TEST_F(Hostfiles, ANewFolderListsWhatHasComeIntoItSince) {
+  const File dir(ok(Syscreate("/mnt/new", OREAD, DMDIR | 0777)));
+  put("/mnt/new/file", "");
+  EXPECT_EQ(names(entries(dir)), "file");
+}
+
 TEST_F(Hostfiles, WhatIsRemovedMeanwhileIsNotListed) {
   host("touch a b c d; ln -s nowhere link");
   int64_t fd = ok(Sysopen("/mnt", OREAD));
