@@ -12,6 +12,8 @@
 #include <numbers>
 #include <utility>
 
+#include "base/vectors.h"
+
 namespace zerovura::sid {
 namespace {
 
@@ -25,9 +27,8 @@ constexpr double volGain[2][16] = {{0.693, 0.645, 0.603, 0.573, 0.529, 0.534, 0.
                                     0.661, 0.717, 0.773, 0.829, 0.886, 0.943, 1}};
 
 // Four cycles side by side.
-typedef uint32_t Words __attribute__((vector_size(16), aligned(4), may_alias));
-typedef int32_t Ints __attribute__((vector_size(16)));
-typedef float Floats __attribute__((vector_size(16), aligned(4), may_alias));
+using base::Floats, base::four, base::Ints;
+typedef uint32_t Words __attribute__((vector_size(16), may_alias));
 constexpr uint32_t kLanes = 4;
 constexpr int64_t kLongestRun = 256;
 
@@ -241,8 +242,7 @@ void Chip::addVoice(int voice, int64_t cycles, float* sum) {
   Words phase = v.acc + lanes * step, other = source(voice).acc + lanes * otherStep;
   for (int64_t c = 0; c < cycles; c += kLanes) {
     const auto wave = Ints(v.waveform(phase & 0xFFFFFF, other, *(const Words*)(shifts + c)));
-    *(Floats*)(sum + c) +=
-        __builtin_convertvector(wave - waveZero_, Floats) * *(const Floats*)(levels + c);
+    four(sum + c) += __builtin_convertvector(wave - waveZero_, Floats) * four(levels + c);
     phase += kLanes * step;
     other += kLanes * otherStep;
   }
@@ -318,7 +318,7 @@ void Chip::Voice::skipEnvelope(int64_t cycles, float* levels) {
       rate = uint16_t(end % period);
       exp = uint32_t((exp + end / period) % expPer);
       for (int64_t c = 0; levels && c < cycles; c += kLanes)
-        *(Floats*)(levels + c) = Floats{} + float(env);
+        four(levels + c) = Floats{} + float(env);
       return;
     }
     const int64_t target = rate < period ? period : 0x8000;
