@@ -127,8 +127,7 @@ class Root : public testing::Test {
     size_t before = shown.size();
     for (char c : text) {
       key(c);
-      news.wait_for(lock, std::chrono::seconds(20),
-                    [&] { return ended || shown.size() > before; });
+      news.wait_for(lock, std::chrono::seconds(20), [&] { return ended || shown.size() > before; });
       before = shown.size();
     }
   }

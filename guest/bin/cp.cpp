@@ -5,5 +5,7 @@
 int main(int argc, char** argv) {
   Args args(argc, argv, "r", "[-r] from... to");
   const bool folders = args['r'];
-  return toeach(args, [=](const std::string& from, const std::string& to) { return copy(from, to, folders); });
+  return toeach(args, [=](const std::string& from, const std::string& to) {
+    return copy(from, to, folders);
+  });
 }

@@ -17,7 +17,8 @@ int main(int argc, char** argv) {
       }
     }
     std::string line = padded(std::to_string(lines), 7);
-    if (!args['l']) line += text(' ', padded(std::to_string(words), 7), ' ', padded(std::to_string(bytes), 7));
+    if (!args['l'])
+      line += text(' ', padded(std::to_string(words), 7), ' ', padded(std::to_string(bytes), 7));
     print(line, name.empty() ? "" : " ", name, '\n');
   });
 }

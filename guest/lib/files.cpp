@@ -150,7 +150,8 @@ bool copy(const std::string& from, const std::string& to, bool folders) {
   return all.any(from, to, folders);
 }
 
-int toeach(const Args& args, const std::function<bool(const std::string& from, const std::string& to)>& f) {
+int toeach(const Args& args,
+           const std::function<bool(const std::string& from, const std::string& to)>& f) {
   if (args.names.size() < 2) args.misused();
   auto clean = [](std::string name) {
     while (name.size() > 1 && name.ends_with('/')) name.pop_back();

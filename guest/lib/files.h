@@ -14,4 +14,5 @@ bool removeall(const std::string& name);
 
 // Calls f for each name but the last, with the name it gets: the last one, or its own
 // name within it when that is a folder. Gives the exit status.
-int toeach(const Args& args, const std::function<bool(const std::string& from, const std::string& to)>& f);
+int toeach(const Args& args,
+           const std::function<bool(const std::string& from, const std::string& to)>& f);
