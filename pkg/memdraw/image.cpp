@@ -172,7 +172,10 @@ uint32_t pixelbits(const Memimage* i, Point pt) {
   return replicate(v, depth);
 }
 
-uint32_t imgtorgba(const Memimage* i, uint32_t val) { return tocolour(i->Chan, i->Cmap, val); }
+uint32_t imgtorgba(const Memimage* i, uint32_t val) {
+  // Most colours are images of this kind.
+  return i->Chan == RGBA32 ? val : tocolour(i->Chan, i->Cmap, val);
+}
 uint32_t rgbatoimg(const Memimage* i, uint32_t rgba) { return topixel(i->Chan, i->Cmap, rgba); }
 
 int atoi(std::span<const uint8_t> b) {

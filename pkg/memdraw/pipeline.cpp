@@ -59,9 +59,9 @@ Quad blend(Quad s, Quad d, Lanes ma) {
   if constexpr ((op & D) == D) fd = Lanes{} + 255;
   if constexpr ((op & D) == DoutS) fd = 255 - sa;
   if constexpr ((op & D) == DinS) fd = sa;
-  if constexpr (!masked && (op & S) == S) {  // the whole source: it only needs adding
-    Quad rest = Quad(over255(fd * even(d)) | over255(fd * odd(d)) << 8);
-    return Quad(Bytes(s) + Bytes(rest));
+  if constexpr (!masked && op == SoverD) {  // the whole source, and what it leaves of d
+    Quad covered = Quad(over255(sa * even(d)) | over255(sa * odd(d)) << 8);
+    return Quad(Bytes(s) + (Bytes(d) - Bytes(covered)));
   }
   Lanes lo = over255(fs * even(s) + fd * even(d));
   Lanes hi = over255(fs * odd(s) + fd * odd(d));
@@ -98,9 +98,10 @@ void blendrow(uint32_t* d, const uint32_t* s, const uint8_t* m, int n, uint32_t 
     std::memcpy(&sq, s + k, 4 * count);
     sq |= ssolid;
 
-    // Most of a picture is opaque or clear and needs no sums.
+    // Most of a picture is opaque or clear and needs no sums. Where an alpha is neither 0
+    // nor 255 there is no need to look closer.
     bool opaque = ssolid;
-    if (op == SoverD && !opaque) {
+    if (op == SoverD && !opaque && uint8_t((s[k] >> 24) + 1) <= 1) {
       Halves h = Halves(sq);
       if ((h[0] | h[1]) == 0) return;
       opaque = (h[0] & h[1] & kOpaque2) == kOpaque2;
