@@ -19,8 +19,6 @@ namespace {
 
 constexpr int bit = 8;  // all is in eighths
 
-int width(int band) { return celtEBand5ms[band + 1] - celtEBand5ms[band]; }
-
 // What is set aside for decisions that are coded later.
 struct Reserve {
   int skip = 0, intensity = 0, dual = 0;
@@ -83,17 +81,17 @@ void Allocator::run(const celtBandInts& offsets, int allocTrim, int total) {
   // The curves, bent by the trim.
   celtBandInts trim{};
   for (int j = start_; j < end_; j++) {
-    const int n = width(j) << lm_;
+    const int n = celtWidth(j) << lm_;
     thresh_[size_t(j)] = std::max(c_ * bit, (3 * n * bit) >> 4);
     trim[size_t(j)] =
-        (c_ * width(j) * (allocTrim - 5 - lm_) * (end_ - j - 1) * (1 << (lm_ + 3))) >> 6;
+        (c_ * celtWidth(j) * (allocTrim - 5 - lm_) * (end_ - j - 1) * (1 << (lm_ + 3))) >> 6;
     if (n == 1) trim[size_t(j)] -= c_ * bit;
   }
   auto bent = [&](int j, int bits) {
     return bits > 0 ? std::max(0, bits + trim[size_t(j)]) : bits;
   };
   auto curve = [&](int quality, int j) {
-    return bent(j, (c_ * width(j) * celtBandAllocation[quality][j]) << lm_ >> 2);
+    return bent(j, (c_ * celtWidth(j) * celtBandAllocation[quality][j]) << lm_ >> 2);
   };
 
   int lo = 1, hi = 10;
@@ -147,7 +145,7 @@ int Allocator::skipBands(int skipStart, int& total, int psum) {
     left -= perCoeff * lines;
     const int rest = std::max(0, left - (celtEBand5ms[j] - first));
     int& pulses = a_.pulses[size_t(j)];
-    int bandBits = pulses + perCoeff * width(j) + rest;
+    int bandBits = pulses + perCoeff * celtWidth(j) + rest;
 
     if (bandBits >= std::max(thresh_[size_t(j)], (c_ + 1) * bit)) {
       if (coded(j, bandBits)) return psum;
@@ -164,7 +162,7 @@ int Allocator::skipBands(int skipStart, int& total, int psum) {
 
 bool Allocator::coded(int band, int bandBits) {
   if (!a_.enc) return dec_->bitLogp(1);
-  const int least = (((band < a_.prev ? 7 : 9) * width(band)) << lm_ << 3) >> 4;
+  const int least = (((band < a_.prev ? 7 : 9) * celtWidth(band)) << lm_ << 3) >> 4;
   a_.enc->bitLogp(bandBits > least, 1);
   return bandBits > least;
 }
@@ -198,8 +196,8 @@ void Allocator::spread(int left) {
   const int lines = celtEBand5ms[a_.codedBands] - celtEBand5ms[start_], perCoeff = left / lines;
   left -= perCoeff * lines;
   for (int j = start_; j < a_.codedBands; j++) {
-    const int more = std::min(left, width(j));
-    a_.pulses[size_t(j)] += perCoeff * width(j) + more;
+    const int more = std::min(left, celtWidth(j));
+    a_.pulses[size_t(j)] += perCoeff * celtWidth(j) + more;
     left -= more;
   }
 }
@@ -208,7 +206,7 @@ void Allocator::fineEnergy() {
   int balance = 0;
   for (int j = start_; j < a_.codedBands; j++) {
     const size_t i = size_t(j);
-    const int n = width(j) << lm_, all = a_.pulses[i] + balance;
+    const int n = celtWidth(j) << lm_, all = a_.pulses[i] + balance;
     int excess, bits, ebits = 0, priority = 1;
     if (n > 1) {
       excess = std::max(all - caps_[i], 0);
@@ -264,7 +262,7 @@ celtBandInts celtCaps(int c, int lm) {
   celtBandInts caps;
   for (int i = 0; i < celtBands; i++) {
     const int cap = celtCacheCaps50[celtBands * (2 * lm + c - 1) + i];
-    caps[size_t(i)] = ((cap + 64) * c * (width(i) << lm)) >> 2;
+    caps[size_t(i)] = ((cap + 64) * c * (celtWidth(i) << lm)) >> 2;
   }
   return caps;
 }

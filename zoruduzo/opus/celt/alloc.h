@@ -49,6 +49,9 @@ void computeAllocation(celtAlloc& a, int start, int end, const celtBandInts& off
 // The limits of all bands.
 celtBandInts celtCaps(int c, int lm);
 
+// A step of a band's boost, for `width` lines in all channels.
+constexpr int boostUnit(int width) { return std::min(8 * width, std::max(48, width)); }
+
 // ---- The shape of a band as pulses; lm may be -1, for half of a 2.5 ms band ----
 
 // An index q stands for pulsesOf(q) pulses.

@@ -19,7 +19,6 @@ namespace zoruduzo::opus {
 namespace {
 
 constexpr int kMostLines = 800;  // of all bands, at 20 ms
-constexpr int kWidest = 176;     // of one
 
 // The masks of blocks when two become one, and back.
 constexpr uint8_t kInterleave[16] = {0, 1, 1, 1, 2, 3, 3, 3, 2, 3, 3, 3, 2, 3, 3, 3};
@@ -147,7 +146,7 @@ unsigned BandDecoder::both(const Angle& a, int b, First first, Second second) {
 }
 
 unsigned BandDecoder::pulses(const Part& p, int k) {
-  int iy[kWidest];
+  int iy[celtWidest];
   const std::span<int> y(iy, size_t(p.n));
   const float squares = cwrsDecode(y, k, dec_.uint(pvqV(p.n, k)));
   const float scale = p.gain / std::sqrt(squares);
@@ -223,7 +222,7 @@ unsigned BandDecoder::mono(Part p, int tfChange, float* lowbandOut) {
   const bool longBlocks = p.blocks == 1;
   const int recombine = std::max(tfChange, 0);
   int length = n / p.blocks;
-  float scratch[kWidest];
+  float scratch[celtWidest];
   float* low = nullptr;
   if (p.lowband && (recombine > 0 || (length % 2 == 0 && tfChange < 0) || p.blocks > 1)) {
     std::copy_n(p.lowband, n, scratch);
@@ -431,7 +430,7 @@ void antiCollapse(const celtShapes& frame, const celtBandInts& pulses, float* x,
                   uint32_t seed) {
   const int lm = frame.lm, blocks = 1 << lm, c = frame.c;
   for (int i = frame.start; i < frame.end; i++) {
-    const int n0 = celtEBand5ms[i + 1] - celtEBand5ms[i], n = n0 << lm;
+    const int n0 = celtWidth(i), n = n0 << lm;
     const int depth = (pulses[size_t(i)] + 1) / n;
     const double thresh = 0.5 * std::exp2(-depth / 8.), one = 1 / std::sqrt(double(n));
     for (int k = 0; k < c; k++) {

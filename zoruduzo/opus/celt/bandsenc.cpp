@@ -11,17 +11,14 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
+#include "base/vectors.h"
 #include "zoruduzo/opus/celt/shape.h"
 
 namespace zoruduzo::opus {
 namespace {
 
-constexpr int kWidest = 176;  // lines of a band
-
-typedef float Floats __attribute__((vector_size(16)));
-typedef int32_t Ints __attribute__((vector_size(16)));
+using base::Floats, base::four, base::Ints;
 
 // One channel of a band, or a part of it.
 struct Part {
@@ -84,11 +81,9 @@ struct Places {
 int bestPlace(const float* x, const float* y, int n, float xy, float yy) {
   Places best{Floats{} - 1, Floats{} + 1, {}}, now{{}, {}, {0, 1, 2, 3}};
   for (int j = 0; j < n; j += 4, now.where += 4) {
-    std::memcpy(&now.num, x + j, sizeof now.num);
-    std::memcpy(&now.den, y + j, sizeof now.den);
-    now.num += xy;
+    now.num = four(x + j) + xy;
     now.num *= now.num;
-    now.den += yy;
+    now.den = four(y + j) + yy;
     best.take(now, now.num * best.den > best.num * now.den);
   }
   best.meet(Ints{2, 3, 0, 1});
@@ -99,7 +94,7 @@ int bestPlace(const float* x, const float* y, int n, float xy, float yy) {
 // k integers' worth of magnitudes in the direction of x, whose values become their magnitudes.
 void findPulses(float* x, int* iy, int n, int k) {
   // Behind the end lie places that never win.
-  alignas(16) float y[kWidest + 4], magnitude[kWidest + 4];
+  alignas(16) float y[celtWidest + 4], magnitude[celtWidest + 4];
   const int padded = (n + 3) & ~3;
   float sum = 0;
   for (int j = 0; j < n; j++) {
@@ -148,7 +143,7 @@ void findPulses(float* x, int* iy, int n, int k) {
 void algQuant(std::span<float> x, int k, int spread, int blocks, ecEnc& enc) {
   const int n = int(x.size());
   expRotation(x, 1, blocks, k, spread);
-  int iy[kWidest];
+  int iy[celtWidest];
   findPulses(x.data(), iy, n, k);
   enc.uint(cwrsEncode({iy, x.size()}, k), pvqV(n, k));
 }

@@ -14,13 +14,12 @@
 namespace zoruduzo::opus {
 
 base::Err celtDecoder::conceal(std::span<float> pcm, int n) {
-  for (int lm = 0; lm < 4; lm++) {
-    if (n != 120 << lm) continue;
-    decodeLost(pcm.data(), n, lm);
-    return {};
-  }
-  return base::errorf("opus: CELT cannot make up {} samples in a frame: use 2.5, 5, 10 or 20 ms",
-                      n);
+  const int lm = celtSizeIndex(n);
+  if (lm < 0)
+    return base::errorf("opus: CELT cannot make up {} samples in a frame: use 2.5, 5, 10 or 20 ms",
+                        n);
+  decodeLost(pcm.data(), n, lm);
+  return {};
 }
 
 void celtDecoder::decodeLost(float* pcm, int n, int lm) {
@@ -51,7 +50,7 @@ void celtDecoder::noiseLost(int n, int lm) {
   for (int ch = 0; ch < channels_; ch++) {
     for (int i = start; i < end; i++) {
       float* const band = x + (celtEBand5ms[i] << lm);
-      const int width = (celtEBand5ms[i + 1] - celtEBand5ms[i]) << lm;
+      const int width = celtWidth(i) << lm;
       for (int j = 0; j < width; j++) {
         s.rng = celtRand(s.rng);
         band[j] = celtNoise(s.rng);

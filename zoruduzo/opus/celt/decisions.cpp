@@ -16,9 +16,6 @@ namespace zoruduzo::opus {
 namespace {
 
 constexpr int kLongest = 960 + celtOverlap;
-constexpr int kWidest = 176;
-
-int width(int band) { return celtEBand5ms[band + 1] - celtEBand5ms[band]; }
 
 float median3(const float* x) {
   return std::max(std::min(x[0], x[1]), std::min(std::max(x[0], x[1]), x[2]));
@@ -218,13 +215,13 @@ int tfAnalysis(const celtSpectrum& x, int end, bool isTransient, celtBandInts& t
   celtBandInts metric{};
   for (int i = 0; i < end; i++) {
     const int n = x.width(i);
-    const bool narrow = width(i) == 1;
-    float tmp[kWidest];
+    const bool narrow = celtWidth(i) == 1;
+    float tmp[celtWidest];
     std::copy_n(x.band(i, tfChan), n, tmp);
     float best = l1Metric(tmp, n, isTransient ? lm : 0, bias);
     int level = 0;
     if (isTransient && !narrow) {
-      float shorter[kWidest];
+      float shorter[celtWidest];
       std::copy_n(tmp, n, shorter);
       haar1(shorter, n >> lm, 1 << lm);
       if (const float l1 = l1Metric(shorter, n, lm + 1, bias); l1 < best) {
@@ -484,7 +481,7 @@ celtDynalloc dynallocAnalysis(const celtFrameKind& frame, const celtEnergies& ba
   for (int i = start; i < end; i++) {
     float& b = boost[size_t(i)];
     b = std::min(b, 4.f);
-    all += b * float(8 * ((c * width(i)) << frame.lm));
+    all += b * float(8 * ((c * celtWidth(i)) << frame.lm));
   }
   const float most = float(64 * (2 * frame.effBytes / 3));
   const bool limited = !frame.vbr || !frame.isTransient;
@@ -493,7 +490,7 @@ celtDynalloc dynallocAnalysis(const celtFrameKind& frame, const celtEnergies& ba
   // In steps of what the format has.
   for (int i = start; i < end; i++) {
     const float b = share * boost[size_t(i)];
-    const int lines = (c * width(i)) << frame.lm;
+    const int lines = (c * celtWidth(i)) << frame.lm;
     const int units = int(lines < 6 ? b : lines > 48 ? 8 * b : b * float(lines) / 6);
     result.offsets[size_t(i)] = units;
     result.totBoost += units * boostUnit(lines);

@@ -18,7 +18,7 @@ struct celtSpectrum {
   const float* band(int i, int channel = 0) const {
     return x + channel * (120 << lm) + (celtEBand5ms[i] << lm);
   }
-  int width(int i) const { return (celtEBand5ms[i + 1] - celtEBand5ms[i]) << lm; }
+  int width(int i) const { return celtWidth(i) << lm; }
 };
 
 // ---- In time ----
@@ -86,8 +86,5 @@ struct celtFrameKind {
 celtDynalloc dynallocAnalysis(const celtFrameKind& frame, const celtEnergies& bandLogE,
                               const celtEnergies& bandLogE2, const celtEnergies& oldBandE,
                               celtTone tone, const analysisInfo& info);
-
-// A step of a band's boost, in eighths of a bit, for `width` lines in all channels.
-constexpr int boostUnit(int width) { return std::min(8 * width, std::max(48, width)); }
 
 }  // namespace zoruduzo::opus

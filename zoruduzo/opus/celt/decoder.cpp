@@ -23,8 +23,6 @@ celtDecoder::State::State() {
   std::fill(std::begin(oldLogE2), std::end(oldLogE2), celtSilenceLogE);
 }
 
-celtDecoder::celtDecoder(int channels) : channels_(channels), noInvert_(channels == 1) {}
-
 void celtDecoder::reset() { state_ = State(); }
 
 base::Err celtDecoder::decode(ecDec& dec, int n, int c, std::span<float> pcm) {
@@ -61,7 +59,7 @@ base::Err celtDecoder::decode(ecDec& dec, int n, int c, std::span<float> pcm) {
   unquantCoarseEnergy(start, end, s.oldBandE, intra, dec, c, lm);
 
   // How the bits are spent.
-  celtShapes frame{start, end, lm, c, transient, spreadNormal, {}, 0, noInvert_};
+  celtShapes frame{start, end, lm, c, transient, spreadNormal, {}, 0, channels_ == 1};
   tfDecode(frame, dec);
   if (dec.tell() + 4 <= total) frame.spread = dec.icdf(spreadICDF, 5);
   const celtBandInts caps = celtCaps(c, lm);
@@ -158,13 +156,12 @@ celtBandInts celtDecoder::boosts(const celtBandInts& caps, int c, int lm, int& b
   celtBandInts offsets{};
   int first = 6;
   for (int i = start; i < end; i++) {
-    const int width = c * ((celtEBand5ms[i + 1] - celtEBand5ms[i]) << lm);
-    const int quanta = std::min(8 * width, std::max(48, width));
+    const int unit = boostUnit(c * celtWidth(i) << lm);
     int logp = first, boost = 0;
     while (int(dec.tellFrac()) + 8 * logp < budget && boost < caps[size_t(i)]) {
       if (!dec.bitLogp(unsigned(logp))) break;
-      boost += quanta;
-      budget -= quanta;
+      boost += unit;
+      budget -= unit;
       logp = 1;
     }
     offsets[size_t(i)] = boost;

@@ -16,8 +16,8 @@ inline constexpr base::ErrorValue errCELTPacket{"opus: invalid CELT frame"};
 
 class celtDecoder {
  public:
-  explicit celtDecoder(int channels);  // 1 or 2
-  void reset();                        // keeps the five settings below
+  explicit celtDecoder(int channels) : channels_(channels) {}  // 1 or 2
+  void reset();                                                // keeps the five settings below
 
   // The bands that frames have. 17 and up belong to the sound above 8 kHz.
   int start = 0, end = celtBands;
@@ -73,7 +73,6 @@ class celtDecoder {
   void foldTail();
 
   const int channels_;
-  const bool noInvert_;
   State state_;
 };
 

@@ -89,7 +89,7 @@ base::Result<int> celtEncoder::encodeTo(ecEnc& enc, std::span<const float> pcm, 
   spectrum(f, x);
   const bool isTransient = f.transient.isTransient;
   quantCoarseEnergy(start, end, f.bandLogE, oldBandE_, f.error, f.total(), enc, c, lm, f.available,
-                    frames_ == 0);
+                    first_);
 
   // How the bits are spent.
   const celtSpectrum lines{x, c, lm};
@@ -140,7 +140,7 @@ base::Result<int> celtEncoder::encodeTo(ecEnc& enc, std::span<const float> pcm, 
     std::fill_n(oldBandE_.begin() + celtBands * k + end, celtBands - end, 0.f);
   if (c == 1) std::copy_n(oldBandE_.begin(), celtBands, oldBandE_.begin() + celtBands);
   consecTransient_ = isTransient ? consecTransient_ + 1 : 0;
-  frames_++;
+  first_ = false;
   rng_ = enc.rng;
   if (enc.err) return errCELTEncode;
   return f.bytes;
@@ -177,7 +177,7 @@ int celtEncoder::silence(Frame& f) {
   f.enc.nbitsTot += f.total() - f.enc.tell();
   oldBandE_.fill(celtSilenceLogE);
   prefilter_ = {celtCombMinPeriod, 0, 0};  // the decoder fades its own out, too
-  frames_++;
+  first_ = false;
   rng_ = f.enc.rng;
   return f.bytes;
 }
@@ -406,7 +406,7 @@ void celtEncoder::writeBoosts(Frame& f, const celtDynalloc& dynalloc,
                               const celtBandInts& caps) const {
   int first = 6;
   for (int i = start; i < end; i++) {
-    const int unit = boostUnit((channels_ * (celtEBand5ms[i + 1] - celtEBand5ms[i])) << f.lm);
+    const int unit = boostUnit(channels_ * celtWidth(i) << f.lm);
     int logp = first, boost = 0;
     for (int steps = 0;
          int(f.enc.tellFrac()) + 8 * logp < 8 * f.total() - f.totalBoost && boost < caps[size_t(i)];
@@ -462,8 +462,7 @@ void celtEncoder::vbrShrink(Frame& f, int tell, const celtDynalloc& dynalloc) {
 
   vbrReservoir_ += 64 * bytes - vbrRate;
   const int missed = (tell + target - vbrRate) * (1 << (3 - f.lm));
-  vbrDrift_ += int(vbrStep() * (missed - vbrOffset_ - vbrDrift_));
-  vbrOffset_ = -vbrDrift_;
+  vbrOffset_ -= int(vbrStep() * missed);
   if (vbrReservoir_ < 0) {
     bytes += -vbrReservoir_ / 64;
     vbrReservoir_ = 0;
@@ -507,8 +506,7 @@ double celtEncoder::vbrStep() { return vbrCount_ < 970 ? 1. / (vbrCount_++ + 21)
 
 void celtEncoder::vbrSilence() {
   vbrReservoir_ = std::max(0, vbrReservoir_ + 128 - vbrRate);
-  vbrDrift_ += int(vbrStep() * (-vbrOffset_ - vbrDrift_));
-  vbrOffset_ = -vbrDrift_;
+  vbrStep();  // it missed nothing
 }
 
 }  // namespace zoruduzo::opus

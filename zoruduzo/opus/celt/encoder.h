@@ -89,7 +89,7 @@ class celtEncoder {
 
   const int channels_;
   uint32_t rng_ = 0;
-  int frames_ = 0;
+  bool first_ = true;  // no frame came before
 
   float preemphMem_[2]{};
   float preMem_[2][kHistory]{};  // the ends of the last frames' `pre` and `in`
@@ -104,9 +104,9 @@ class celtEncoder {
   float stereoSaving_ = 0;
   float specAvg_ = 0;  // of the volume
 
-  // Eighths of a bit: what was spent too much, how far frames miss their target on average, and
-  // the frames that this average has seen.
-  int vbrReservoir_ = 0, vbrDrift_ = 0, vbrOffset_ = 0, vbrCount_ = 0;
+  // Eighths of a bit: what was spent too much, and what makes up for how far frames miss their
+  // target on average. And the frames that this average has seen.
+  int vbrReservoir_ = 0, vbrOffset_ = 0, vbrCount_ = 0;
 };
 
 }  // namespace zoruduzo::opus

@@ -135,14 +135,12 @@ void haar1(float* x, int n0, int stride) {
 
 namespace {
 
-constexpr int kWidest = 176;  // coefficients of a band
-
 int place(int i, int stride, bool hadamard) { return hadamard ? celtOrdery[stride - 2 + i] : i; }
 
 }  // namespace
 
 void deinterleaveHadamard(float* x, int n0, int stride, bool hadamard) {
-  float copy[kWidest];
+  float copy[celtWidest];
   for (int i = 0; i < stride; i++) {
     float* block = copy + place(i, stride, hadamard) * n0;
     for (int j = 0; j < n0; j++) block[j] = x[j * stride + i];
@@ -151,7 +149,7 @@ void deinterleaveHadamard(float* x, int n0, int stride, bool hadamard) {
 }
 
 void interleaveHadamard(float* x, int n0, int stride, bool hadamard) {
-  float copy[kWidest];
+  float copy[celtWidest];
   for (int i = 0; i < stride; i++) {
     const float* block = x + place(i, stride, hadamard) * n0;
     for (int j = 0; j < n0; j++) copy[j * stride + i] = block[j];

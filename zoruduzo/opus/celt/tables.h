@@ -30,6 +30,8 @@ enum { spreadNone = 0, spreadLight = 1, spreadNormal = 2, spreadAggressive = 3 }
 
 // [band]: first bin at 2.5 ms; entry 21 = end
 extern const int16_t celtEBand5ms[22];
+inline constexpr int celtWidest = 176;  // lines of a band, at 20 ms
+inline int celtWidth(int band) { return celtEBand5ms[band + 1] - celtEBand5ms[band]; }
 // [band]: log2 of the band width, 1/8 bit
 extern const int16_t celtLogN400[21];
 // [n]: log2(n + 1), 1/8 bit, rounded up

@@ -10,9 +10,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <numbers>
 
+#include "base/vectors.h"
 #include "zoruduzo/internal/fft/fft.h"
 
 namespace zoruduzo::opus {
@@ -38,15 +38,7 @@ const std::array<float, 240>& window() {
 }
 
 // Four bins side by side.
-typedef float Floats __attribute__((vector_size(16)));
-typedef int32_t Ints __attribute__((vector_size(16)));
-
-Floats load(const float* p) {
-  Floats v;
-  std::memcpy(&v, p, sizeof v);
-  return v;
-}
-void store(float* p, Floats v) { std::memcpy(p, &v, sizeof v); }
+using base::Floats, base::four, base::Ints;
 
 Floats choose(Ints which, Floats a, Floats b) { return which ? a : b; }
 
@@ -206,17 +198,17 @@ void analysisState::phases(const std::complex<float>* x, Bins& tonality, Bins& n
   }
   Bins second;  // from the second window alone
   for (size_t i = 0; i < kBins; i += 4) {
-    const Floats angle1 = fastAtan2(load(&im1[i]), load(&re1[i])) / (2 * kPi);
-    const Floats angle2 = fastAtan2(load(&im2[i]), load(&re2[i])) / (2 * kPi);
-    const Floats d1 = angle1 - load(&angle_[i]), d2 = angle2 - angle1;
-    const Floats m1 = fraction(d1 - load(&dAngle_[i])), m2 = fraction(d2 - d1);
-    store(&noisiness[i], magnitude(m1) + magnitude(m2));
+    const Floats angle1 = fastAtan2(four(&im1[i]), four(&re1[i])) / (2 * kPi);
+    const Floats angle2 = fastAtan2(four(&im2[i]), four(&re2[i])) / (2 * kPi);
+    const Floats d1 = angle1 - four(&angle_[i]), d2 = angle2 - angle1;
+    const Floats m1 = fraction(d1 - four(&dAngle_[i])), m2 = fraction(d2 - d1);
+    four(&noisiness[i]) = magnitude(m1) + magnitude(m2);
     const Floats change = fourth(m2);
-    store(&tonality[i], tonal(0.25f * (load(&d2Angle_[i]) + fourth(m1) + 2 * change)));
-    store(&second[i], tonal(change));
-    store(&angle_[i], angle2);
-    store(&dAngle_[i], d2);
-    store(&d2Angle_[i], change);
+    four(&tonality[i]) = tonal(0.25f * (four(&d2Angle_[i]) + fourth(m1) + 2 * change));
+    four(&second[i]) = tonal(change);
+    four(&angle_[i]) = angle2;
+    four(&dAngle_[i]) = d2;
+    four(&d2Angle_[i]) = change;
   }
   for (size_t i = 2; i < kBins - 1; i++) {
     const float t = std::min(second[i], std::max(second[i - 1], second[i + 1]));
