@@ -24,13 +24,8 @@ base::Err silkChannel::setFs(int newKHz, int newAPIHz) {
   }
   if (newKHz == fsKHz && subfrLength * nbSubfr == frameLength) return {};
 
-  const bool whole = nbSubfr == 4;
-  if (newKHz == 8)
-    pitchContourICDF = whole ? silkPitchContourNBICDF : silkPitchContour10msNBICDF;
-  else
-    pitchContourICDF = whole ? silkPitchContourICDF : silkPitchContour10msICDF;
+  pitchContourICDF = silkContoursOf(newKHz, nbSubfr).icdf;
   if (newKHz != fsKHz) {
-    if (newKHz != 8 && newKHz != 12 && newKHz != 16) return errSilkRate;
     ltpMemLength = 20 * newKHz;
     cb = newKHz == 16 ? &nlsfCBWB : &nlsfCBNBMB;
     lpcOrder = cb->order;

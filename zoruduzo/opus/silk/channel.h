@@ -99,7 +99,7 @@ struct silkChannel {
   silkIndices indices;       // of the frame at hand
   int ecPrevSignalType = 0;  // of the frame read or written before it
   int16_t ecPrevLagIndex = 0;
-  int vadFlags[3] = {}, lbrrFlag = 0, lbrrFlags[3] = {};
+  int vadFlags[3] = {};
   int nFramesDecoded = 0, nFramesPerPacket = 0;
   int prevSignalType = 0;
   silkResampler resampler;

@@ -17,47 +17,15 @@ void silkDecoder::reset() {
 }
 
 base::Err silkDecoder::begin(const Packet& packet) {
-  int frames, subframes = 4;
-  switch (packet.payloadMS) {
-    case 10:
-      frames = 1, subframes = 2;
-      break;
-    case 20:
-      frames = 1;
-      break;
-    case 40:
-      frames = 2;
-      break;
-    case 60:
-      frames = 3;
-      break;
-    default:
-      return errSilkFrames;
-  }
-  const int kHz = (packet.internalHz >> 10) + 1;
+  const int ms = packet.payloadMS, kHz = (packet.internalHz >> 10) + 1;
+  if (ms != 10 && ms != 20 && ms != 40 && ms != 60) return errSilkFrames;
   if (kHz != 8 && kHz != 12 && kHz != 16) return errSilkRate;
   for (int n = 0; n < packet.nInternal; n++) {
-    ch_[n].nFramesPerPacket = frames;
-    ch_[n].nbSubfr = subframes;
+    ch_[n].nFramesPerPacket = std::max(1, ms / 20);
+    ch_[n].nbSubfr = ms == 10 ? 2 : 4;
     if (base::Err err = ch_[n].setFs(kHz, apiRate_)) return err;
   }
   return {};
-}
-
-void silkDecoder::readFlags(ecDec& dec, int nInternal) {
-  for (int n = 0; n < nInternal; n++) {
-    for (int i = 0; i < ch_[n].nFramesPerPacket; i++) ch_[n].vadFlags[i] = dec.bitLogp(1);
-    ch_[n].lbrrFlag = dec.bitLogp(1);
-  }
-  for (int n = 0; n < nInternal; n++) {
-    silkChannel& c = ch_[n];
-    std::fill(std::begin(c.lbrrFlags), std::end(c.lbrrFlags), 0);
-    if (!c.lbrrFlag) continue;
-    int flags = 1;
-    if (c.nFramesPerPacket > 1)
-      flags = dec.icdf(c.nFramesPerPacket == 2 ? silkLBRRFlags2ICDF : silkLBRRFlags3ICDF, 8) + 1;
-    for (int i = 0; i < c.nFramesPerPacket; i++) c.lbrrFlags[i] = flags >> i & 1;
-  }
 }
 
 namespace {
@@ -78,17 +46,28 @@ void stereoDecodePred(ecDec& dec, int32_t* predQ13) {
 
 }  // namespace
 
-void silkDecoder::skipRedundancy(ecDec& dec, int nInternal) {
+// What is true of all frames, and then the copies, which are stepped over.
+void silkDecoder::readFlags(ecDec& dec, int nInternal) {
+  const int frames = ch_[0].nFramesPerPacket;
+  int lbrrFlags[2] = {};  // a bit for each frame with a copy
+  for (int n = 0; n < nInternal; n++) {
+    for (int i = 0; i < frames; i++) ch_[n].vadFlags[i] = dec.bitLogp(1);
+    lbrrFlags[n] = dec.bitLogp(1);
+  }
+  for (int n = 0; n < nInternal; n++)
+    if (lbrrFlags[n] && frames > 1)
+      lbrrFlags[n] = dec.icdf(frames == 2 ? silkLBRRFlags2ICDF : silkLBRRFlags3ICDF, 8) + 1;
+
   int32_t pred[2], pulses[silkMaxPulses];
-  for (int i = 0; i < ch_[0].nFramesPerPacket; i++) {
+  for (int i = 0; i < frames; i++) {
     for (int n = 0; n < nInternal; n++) {
-      silkChannel& c = ch_[n];
-      if (!c.lbrrFlags[i]) continue;
+      if (!(lbrrFlags[n] >> i & 1)) continue;
       if (nInternal == 2 && n == 0) {
         stereoDecodePred(dec, pred);
-        if (!ch_[1].lbrrFlags[i]) dec.icdf(silkStereoOnlyCodeMidICDF, 8);
+        if (!(lbrrFlags[1] >> i & 1)) dec.icdf(silkStereoOnlyCodeMidICDF, 8);
       }
-      const bool conditional = i > 0 && c.lbrrFlags[i - 1];
+      silkChannel& c = ch_[n];
+      const bool conditional = i > 0 && lbrrFlags[n] >> (i - 1) & 1;
       c.decodeIndices(dec, i, true, conditional ? codeConditionally : codeIndependently);
       silkDecodePulses(dec, pulses, c.indices.signalType, c.indices.quantOffset, c.frameLength);
     }
@@ -117,10 +96,7 @@ base::Result<int> silkDecoder::decode(ecDec* dec, const Packet& packet, int nAPI
 
   // What comes before the frame.
   const int frame = ch_[0].nFramesDecoded;
-  if (dec && frame == 0) {
-    readFlags(*dec, nInternal);
-    skipRedundancy(*dec, nInternal);
-  }
+  if (dec && frame == 0) readFlags(*dec, nInternal);
   int32_t pred[2] = {stereo_.predPrevQ13[0], stereo_.predPrevQ13[1]};
   bool onlyMiddle = false;
   if (nInternal == 2 && dec) {

@@ -30,7 +30,6 @@ class silkDecoder {
  private:
   base::Err begin(const Packet& packet);
   void readFlags(ecDec& dec, int nInternal);
-  void skipRedundancy(ecDec& dec, int nInternal);
   void msToLR(int16_t* x1, int16_t* x2, const int32_t* predQ13, int frameLength);
 
   silkChannel ch_[2];

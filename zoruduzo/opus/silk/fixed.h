@@ -47,6 +47,13 @@ constexpr int32_t smulww(int32_t a, int32_t b) {
   return add32(smulwb(a, b), mul32(a, rshiftRound(b, 16)));
 }
 
+// One sample through an all-pass, which delays each frequency by its own time. coefQ16 is below 1.
+constexpr int32_t allPass(int32_t& state, int32_t x, int32_t coefQ16) {
+  const int32_t v = int32_t((int64_t(sub32(x, state)) * coefQ16) >> 16), out = add32(state, v);
+  state = add32(x, v);
+  return out;
+}
+
 // The generator of all noise in SILK.
 constexpr int32_t silkRand(int32_t seed) {
   return int32_t(uint32_t(seed) * 196314165u + 907633515u);

@@ -51,8 +51,8 @@ void silkChannel::decodeIndices(ecDec& dec, int frameIndex, bool lbrr, int condC
     ecPrevLagIndex = ix.lagIndex;
     ix.contourIndex = int8_t(dec.icdf(pitchContourICDF, 8));
     ix.perIndex = int8_t(dec.icdf(silkLTPPerIndexICDF, 8));
-    const uint8_t* const gains[] = {silkLTPGainICDF0, silkLTPGainICDF1, silkLTPGainICDF2};
-    for (int k = 0; k < nbSubfr; k++) ix.ltpIndex[k] = int8_t(dec.icdf(gains[ix.perIndex], 8));
+    for (int k = 0; k < nbSubfr; k++)
+      ix.ltpIndex[k] = int8_t(dec.icdf(silkLTPGainICDF[ix.perIndex], 8));
     ix.ltpScaleIndex = int8_t(condCoding == codeIndependently ? dec.icdf(silkLTPScaleICDF, 8) : 0);
   }
   ecPrevSignalType = ix.signalType;
@@ -73,11 +73,7 @@ void shellDecode(int32_t* out, ecDec& dec, int count) {
       std::fill_n(out, size, 0);
       return;
     }
-    const uint8_t* const table = size == 2   ? silkShellCodeTable0
-                                 : size == 4 ? silkShellCodeTable1
-                                 : size == 8 ? silkShellCodeTable2
-                                             : silkShellCodeTable3;
-    const int first = dec.icdf(table + silkShellCodeTableOffsets[count], 8);
+    const int first = dec.icdf(silkShellICDF(size, count), 8);
     shellDecode<size / 2>(out, dec, first);
     shellDecode<size / 2>(out + size / 2, dec, count - first);
   }
@@ -132,17 +128,10 @@ void silkChannel::gainsDequant(int32_t* gainQ16, bool conditional) {
 }
 
 void silkDecodePitch(int lagIndex, int contourIndex, int* lags, int fsKHz, int nbSubfr) {
+  const silkContours contours = silkContoursOf(fsKHz, nbSubfr);
   const int least = 2 * fsKHz, most = 18 * fsKHz;
-  for (int k = 0; k < nbSubfr; k++) {
-    int contour;
-    if (fsKHz == 8)
-      contour =
-          nbSubfr == 4 ? silkCBLagsStage2[k][contourIndex] : silkCBLagsStage2_10ms[k][contourIndex];
-    else
-      contour =
-          nbSubfr == 4 ? silkCBLagsStage3[k][contourIndex] : silkCBLagsStage3_10ms[k][contourIndex];
-    lags[k] = std::clamp(least + lagIndex + contour, least, most);
-  }
+  for (int k = 0; k < nbSubfr; k++)
+    lags[k] = std::clamp(least + lagIndex + contours.at(k, contourIndex), least, most);
 }
 
 void silkChannel::decodeParameters(silkControl& ctl, int condCoding) {

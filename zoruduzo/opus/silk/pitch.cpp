@@ -19,13 +19,9 @@ int16_t rounded(double v) { return base::saturate<int16_t>(std::round(v)); }
 void resamplerDown2(int16_t* out, const int16_t* in, int length) {
   int32_t s[2] = {};
   for (int k = 0; k < length / 2; k++) {
-    const int32_t a = in[2 * k] * 1024, ya = sub32(a, s[0]), xa = smlawb(ya, ya, -25727);
-    int32_t o = add32(s[0], xa);
-    s[0] = add32(a, xa);
-    const int32_t b = in[2 * k + 1] * 1024, yb = sub32(b, s[1]), xb = smulwb(yb, 9872);
-    o = add32(o, add32(s[1], xb));
-    s[1] = add32(b, xb);
-    out[k] = int16_t(sat16(rshiftRound(o, 11)));
+    const int32_t even = allPass(s[0], in[2 * k] * 1024, 39809);
+    const int32_t odd = allPass(s[1], in[2 * k + 1] * 1024, 9872);
+    out[k] = int16_t(sat16(rshiftRound(add32(even, odd), 11)));
   }
 }
 
@@ -137,12 +133,6 @@ struct Range {
   int low, high;
 };
 
-struct Contours {
-  const int8_t* offsets;  // [subframe][contour]
-  int row, searched;
-  int at(int subframe, int contour) const { return offsets[subframe * row + contour]; }
-};
-
 struct Found {
   int lag, contour;
 };
@@ -152,18 +142,19 @@ struct Fit {
   int contour = 0;
   double corr = -1000;
 
-  Fit(const double (*r)[lags8], const Contours& cb, int nbSubfr, int lag) {
-    for (int j = 0; j < cb.searched; j++) {
+  Fit(const double (*r)[lags8], const silkContours& contours, int searched, int nbSubfr, int lag) {
+    for (int j = 0; j < searched; j++) {
       double sum = 0;
-      for (int k = 0; k < nbSubfr; k++) sum += r[k][lag + cb.at(k, j)];
+      for (int k = 0; k < nbSubfr; k++) sum += r[k][lag + contours.at(k, j)];
       if (sum > corr) corr = sum, contour = j;
     }
   }
 };
 
-// The best lag within `from` to `to` and its contour, at the full rate.
-Found refine(const double* frame, const Contours& cb, int fsKHz, int nbSubfr, int lag, int from,
-             int to) {
+// The best lag near this one and its contour, at the full rate.
+Found refine(const double* frame, int fsKHz, int nbSubfr, int lag) {
+  const silkContours contours = silkContoursOf(fsKHz, nbSubfr);
+  const int from = std::max(lag - 2, 2 * fsKHz), to = std::min(lag + 2, 18 * fsKHz - 1);
   constexpr Range whole[] = {{-9, 12}, {-3, 7}, {-2, 7}, {-7, 13}}, half[] = {{-3, 7}, {-2, 7}};
   const Range* ranges = nbSubfr == 4 ? whole : half;
   const int n = 5 * fsKHz;
@@ -184,10 +175,10 @@ Found refine(const double* frame, const Contours& cb, int fsKHz, int nbSubfr, in
   Found best{lag, 0};
   double most = -1000;
   for (int d = from; d <= to; d++) {
-    for (int v = 0; v < cb.searched; v++) {
+    for (int v = 0; v < contours.count; v++) {
       double cc = 0, en = all;
       for (int k = 0; k < nbSubfr; k++) {
-        const int i = cb.at(k, v) - ranges[k].low + d - from;
+        const int i = contours.at(k, v) - ranges[k].low + d - from;
         cc += cross[k][i];
         en += nrg[k][i];
       }
@@ -237,15 +228,15 @@ bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
 
   // The best lag with the best contour for it. Short ones are preferred, and such as are near the
   // last frame's.
-  Contours cb{silkCBLagsStage2[0], 11, fsKHz == 8 ? 11 : 3};
-  if (nbSubfr == 2) cb = {silkCBLagsStage2_10ms[0], 3, 3};
+  const silkContours contours = silkContoursOf(8, nbSubfr);
+  const int searched = fsKHz == 8 ? contours.count : 3;
   const int before = prevSignalType == silkVoiced ? lagPrev * 8 / fsKHz : 0;
   const double beforeLog = before > 0 ? std::log2(before) : 0;
   Found found{0, 0};
   double best = -1000, bestCorr = 0;
   for (int s = 0; s < lags.searched; s++) {
     const int d = lags.search[s];
-    const Fit fit(r8, cb, nbSubfr, d);
+    const Fit fit(r8, contours, searched, nbSubfr, d);
     const double dLog = std::log2(d);
     double value = fit.corr - 0.2 * nbSubfr * dLog;
     if (before > 0) {
@@ -265,10 +256,7 @@ bool silkChanEnc::pitchCore(const double* frame, silkFrameCtl& c, double thr2) {
   if (fsKHz > 8) {
     const int scaled = fsKHz == 12 ? (3 * found.lag >> 1) + (found.lag & 1) : 2 * found.lag;
     const int lag = std::clamp(scaled, least, most - 1);
-    cb = {silkCBLagsStage3[0], 34, 34};
-    if (nbSubfr == 2) cb = {silkCBLagsStage3_10ms[0], 12, 12};
-    found = refine(frame, cb, fsKHz, nbSubfr, lag, std::max(lag - 2, least),
-                   std::min(lag + 2, most - 1));
+    found = refine(frame, fsKHz, nbSubfr, lag);
   }
   indices.lagIndex = int16_t(found.lag - least);
   indices.contourIndex = int8_t(found.contour);

@@ -13,6 +13,7 @@
 
 #include <immintrin.h>
 
+#include "base/vectors.h"
 #include "zoruduzo/opus/silk/encoding.h"
 
 namespace zoruduzo::opus {
@@ -21,7 +22,7 @@ namespace {
 constexpr int nStates = 4, ringSize = 40, shapeOrder = 24;
 constexpr int32_t penalty = INT32_MAX >> 4;  // for attempts to be discarded
 
-typedef int32_t Ints __attribute__((vector_size(16)));  // a value of each attempt
+using base::Ints;  // a value of each attempt
 typedef uint32_t Words __attribute__((vector_size(16)));
 
 struct Decisions {

@@ -15,7 +15,7 @@
 namespace zoruduzo::opus {
 namespace {
 
-constexpr int16_t kUp2HQ[2][3] = {{1746, 14986, -26453}, {6854, 25769, -9994}};
+constexpr int32_t kUp2HQ[2][3] = {{1746, 14986, 39083}, {6854, 25769, 55542}};
 
 // The first halves of twelve filters; the rest of each mirrors the one at the other end.
 constexpr int16_t kFracFIR12[12][4] = {
@@ -154,22 +154,13 @@ void silkResampler::process(std::span<int16_t> out, std::span<const int16_t> in)
 }
 
 void silkResampler::up2HQ(int16_t* out, std::span<const int16_t> in) {
-  // One section lets all frequencies through and delays each by its own time.
-  auto section = [](int32_t& state, int32_t x, int16_t coef, bool last) {
-    const int32_t y = sub32(x, state);
-    const int32_t v = last ? smlawb(y, y, coef) : smulwb(y, coef);
-    const int32_t result = add32(state, v);
-    state = add32(x, v);
-    return result;
-  };
   for (int16_t sample : in) {
     for (int half = 0; half < 2; half++) {
       int32_t* s = sIIR + 3 * half;
-      const int16_t* c = kUp2HQ[half];
-      int32_t x = sample * 1024;
-      x = section(s[0], x, c[0], false);
-      x = section(s[1], x, c[1], false);
-      x = section(s[2], x, c[2], true);
+      const int32_t* c = kUp2HQ[half];
+      int32_t x = allPass(s[0], sample * 1024, c[0]);
+      x = allPass(s[1], x, c[1]);
+      x = allPass(s[2], x, c[2]);
       *out++ = int16_t(sat16(rshiftRound(x, 10)));
     }
   }

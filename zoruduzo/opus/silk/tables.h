@@ -136,9 +136,36 @@ inline constexpr std::span<const int8_t[5]> silkLTPVQ[3] = {silkLTPGainVQ0, silk
                                                             silkLTPGainVQ2};
 extern const std::span<const uint8_t> silkLTPVQGains[3], silkLTPBits[3];
 
+inline constexpr const uint8_t* silkLTPGainICDF[3] = {silkLTPGainICDF0, silkLTPGainICDF1,
+                                                      silkLTPGainICDF2};
+
 inline constexpr int32_t silkLTPScalesQ14[3] = {15565, 12288, 8192};
 // [voiced][offset type]
 inline constexpr int32_t silkQuantOffsetsQ10[2][2] = {{100, 240}, {32, 100}};
+
+// How many of `count` pulses at `size` positions are in the first half.
+inline const uint8_t* silkShellICDF(int size, int count) {
+  const uint8_t* const table = size == 2   ? silkShellCodeTable0
+                               : size == 4 ? silkShellCodeTable1
+                               : size == 8 ? silkShellCodeTable2
+                                           : silkShellCodeTable3;
+  return table + silkShellCodeTableOffsets[count];
+}
+
+// How the lag may move from subframe to subframe.
+struct silkContours {
+  const int8_t* offsets;  // [subframe][contour]
+  int count;
+  const uint8_t* icdf;
+
+  int at(int subframe, int contour) const { return offsets[subframe * count + contour]; }
+};
+constexpr silkContours silkContoursOf(int fsKHz, int nbSubfr) {
+  if (fsKHz == 8 && nbSubfr == 4) return {silkCBLagsStage2[0], 11, silkPitchContourNBICDF};
+  if (fsKHz == 8) return {silkCBLagsStage2_10ms[0], 3, silkPitchContour10msNBICDF};
+  if (nbSubfr == 4) return {silkCBLagsStage3[0], 34, silkPitchContourICDF};
+  return {silkCBLagsStage3_10ms[0], 12, silkPitchContour10msICDF};
+}
 
 // What a decoder delays the sound by, at 48 kHz, for SILK at 8, 12 or 16 kHz.
 constexpr int silkDelay(int fsKHz) { return fsKHz == 8 ? 315 : fsKHz == 12 ? 309 : 310; }

@@ -28,14 +28,10 @@ int32_t addPosSat32(int32_t a, int32_t b) {
 // difference the upper one. outL may be `in`.
 void anaFiltBank1(const int16_t* in, int32_t* s, int16_t* outL, int16_t* outH, int n) {
   for (int k = 0; k < n / 2; k++) {
-    const int32_t a = in[2 * k] * 1024, ya = sub32(a, s[0]);
-    const int32_t xa = smlawb(ya, ya, -24290), out1 = add32(s[0], xa);
-    s[0] = add32(a, xa);
-    const int32_t b = in[2 * k + 1] * 1024, yb = sub32(b, s[1]);
-    const int32_t xb = smulwb(yb, 10788), out2 = add32(s[1], xb);
-    s[1] = add32(b, xb);
-    outL[k] = int16_t(sat16(rshiftRound(add32(out2, out1), 11)));
-    outH[k] = int16_t(sat16(rshiftRound(sub32(out2, out1), 11)));
+    const int32_t even = allPass(s[0], in[2 * k] * 1024, 41246);
+    const int32_t odd = allPass(s[1], in[2 * k + 1] * 1024, 10788);
+    outL[k] = int16_t(sat16(rshiftRound(add32(odd, even), 11)));
+    outH[k] = int16_t(sat16(rshiftRound(sub32(odd, even), 11)));
   }
 }
 

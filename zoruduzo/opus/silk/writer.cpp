@@ -58,13 +58,9 @@ template <int size>
 int shellEncode(ecEnc& enc, const int* p, int count) {
   if constexpr (size > 1) {
     if (count == 0) return 0;
-    const uint8_t* const table = size == 2   ? silkShellCodeTable0
-                                 : size == 4 ? silkShellCodeTable1
-                                 : size == 8 ? silkShellCodeTable2
-                                             : silkShellCodeTable3;
     int first = 0;
     for (int i = 0; i < size / 2; i++) first += p[i];
-    enc.icdf(first, table + silkShellCodeTableOffsets[count], 8);
+    enc.icdf(first, silkShellICDF(size, count), 8);
     shellEncode<size / 2>(enc, p, first);
     shellEncode<size / 2>(enc, p + size / 2, count - first);
   }
@@ -160,8 +156,7 @@ void writeFrame(ecEnc& enc, silkChannel& m, const int8_t* pulses, bool vad, int 
     m.ecPrevLagIndex = ix.lagIndex;
     enc.icdf(ix.contourIndex, m.pitchContourICDF, 8);
     enc.icdf(ix.perIndex, silkLTPPerIndexICDF, 8);
-    const uint8_t* const gains[] = {silkLTPGainICDF0, silkLTPGainICDF1, silkLTPGainICDF2};
-    for (int k = 0; k < m.nbSubfr; k++) enc.icdf(ix.ltpIndex[k], gains[ix.perIndex], 8);
+    for (int k = 0; k < m.nbSubfr; k++) enc.icdf(ix.ltpIndex[k], silkLTPGainICDF[ix.perIndex], 8);
     if (cond == codeIndependently) enc.icdf(ix.ltpScaleIndex, silkLTPScaleICDF, 8);
   }
   m.ecPrevSignalType = ix.signalType;
