@@ -9,6 +9,8 @@
 
 #include <algorithm>
 
+#include "zerovura/internal/amiga/tables.h"
+
 namespace zerovura::fc {
 namespace {
 
@@ -18,18 +20,10 @@ constexpr int kMostCommands = 64;       // of a program in a tick
 constexpr uint32_t kPack = 0x53534D50;  // "SSMP", before several sounds in one sample
 constexpr int kPackEntries = 20, kPackHeader = 4 + 16 * kPackEntries;
 
-// Notes from 48 on repeat, an octave below, those from the start.
-constexpr int16_t kPeriods[] = {
-    1712, 1616, 1524, 1440, 1356, 1280, 1208, 1140, 1076, 1016, 960, 906, 856, 808, 762, 720,
-    678,  640,  604,  570,  538,  508,  480,  453,  428,  404,  381, 360, 339, 320, 302, 285,
-    269,  254,  240,  226,  214,  202,  190,  180,  170,  160,  151, 143, 135, 127, 120, 113};
-constexpr int16_t kLowPeriods[] = {3424, 3232, 3048, 2880, 2712, 2560,
-                                   2416, 2280, 2152, 2032, 1920, 1812};
-
+// Notes from 60 on begin again, an octave lower than the first.
 int16_t period(int note) {
-  if (note < 48) return kPeriods[note];
-  if (note < 60 || note >= 120) return 113;
-  return note < 72 ? kLowPeriods[note - 60] : kPeriods[note - 72];
+  if (note < 48) return amiga::FiveOctaves[note + 12];
+  return note >= 60 && note < 120 ? amiga::FiveOctaves[note - 60] : 113;
 }
 
 }  // namespace

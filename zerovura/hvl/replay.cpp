@@ -9,27 +9,19 @@
 #include <algorithm>
 
 #include "base/numbers.h"
+#include "zerovura/internal/amiga/tables.h"
 
 namespace zerovura::hvl {
 namespace {
 
-constexpr int16_t kPeriods[] = {
-    0,    3424, 3232, 3048, 2880, 2712, 2560, 2416, 2280, 2152, 2032, 1920, 1812, 1712, 1616, 1524,
-    1440, 1356, 1280, 1208, 1140, 1076, 1016, 960,  906,  856,  808,  762,  720,  678,  640,  604,
-    570,  538,  508,  480,  453,  428,  404,  381,  360,  339,  320,  302,  285,  269,  254,  240,
-    226,  214,  202,  190,  180,  170,  160,  151,  143,  135,  127,  120,  113};
-constexpr int kNotes = std::size(kPeriods);
+constexpr int kNotes = std::size(amiga::FiveOctaves);  // from 1 on
 constexpr int kShortest = 113, kLongest = 3424;
-
-constexpr int16_t kVibrato[] = {
-    0,    24,   49,   74,   97,   120,  141,  161,  180,  197,  212,  224,  235,  244,  250,  253,
-    255,  253,  250,  244,  235,  224,  212,  197,  180,  161,  141,  120,  97,   74,   49,   24,
-    0,    -24,  -49,  -74,  -97,  -120, -141, -161, -180, -197, -212, -224, -235, -244, -250, -253,
-    -255, -253, -250, -244, -235, -224, -212, -197, -180, -161, -141, -120, -97,  -74,  -49,  -24};
 
 constexpr uint8_t kLeft[] = {128, 96, 64, 32, 0}, kRight[] = {128, 160, 193, 225, 255};
 
-int16_t noteperiod(int note) { return note < kNotes ? kPeriods[note] : 0; }
+int noteperiod(int note) {
+  return note >= 1 && note <= kNotes ? amiga::FiveOctaves[note - 1] : 0;
+}
 int decimal(uint8_t param) { return 10 * (param >> 4) + (param & 0xF); }
 uint8_t place(uint8_t param) { return uint8_t(int8_t(param) + 128); }
 
@@ -346,7 +338,7 @@ void vibrate(Voice& v) {
     v.vibratodelay--;
     return;
   }
-  v.vibratoperiod = int16_t(kVibrato[v.vibratocurrent] * v.vibratodepth >> 7);
+  v.vibratoperiod = int16_t(amiga::Sine(v.vibratocurrent) * v.vibratodepth >> 7);
   v.plantperiod = true;
   v.vibratocurrent = (v.vibratocurrent + v.vibratospeed) & 63;
 }
@@ -389,7 +381,7 @@ int16_t Player::period(const Voice& v, int note, bool fixed) const {
     const bool over = v.overridetranspose != Voice::kNoOverride;
     note += (over ? v.overridetranspose : v.transpose) + v.trackperiod - 1;
   }
-  int period = kPeriods[std::clamp(note, 0, kNotes - 1)] + v.perfslideperiod + v.vibratoperiod;
+  int period = noteperiod(std::min(note, kNotes)) + v.perfslideperiod + v.vibratoperiod;
   if (!fixed) period += v.slideperiod;
   return int16_t(std::clamp(period, kShortest, kLongest));
 }

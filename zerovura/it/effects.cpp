@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "zerovura/internal/amiga/tables.h"
 #include "zerovura/it/player.h"
 
 namespace zerovura::it {
@@ -15,6 +16,11 @@ constexpr uint8_t kSlides[] = {1, 4, 8, 16, 32, 64, 96, 128, 255};  // of the vo
 
 // As far as a wave of this depth moves something.
 int swing(int8_t value, uint8_t depth) { return (value * depth * 4 + 128) >> 8; }
+
+// A value that a step moves, but not past the end that it goes to.
+int moved(int value, int step, int highest) {
+  return step > 0 ? std::min(value + step, highest) : std::max(value + step, 0);
+}
 
 // Counts down; true when it is time.
 bool counted(uint8_t& counter) { return int8_t(--counter) <= 0; }
@@ -335,7 +341,7 @@ void Player::command(HostChn& c) {
       return setChnVol(c, uint8_t(std::clamp(c.chnVol + c.slideDelta, 0, 64)));
     case 16: {
       const int pan = c.voice() ? v->panSet : c.chnPan;
-      return setPan(c, uint8_t(std::clamp(pan + c.slideDelta, 0, 64)));
+      return setPan(c, uint8_t(std::clamp(pan - c.slideDelta, 0, 64)));
     }
     case 17:
       return commandQ(c);
@@ -593,49 +599,34 @@ void Player::commandJ(HostChn& c) {
 
 // ---- Slides of channels and of all ----
 
+// Begins a slide for the row's later ticks. Of a parameter for this tick only, it gives how far.
+int Player::beginSlide(HostChn& c, uint8_t param) {
+  const int up = param >> 4, down = param & 15;
+  if (up && down) return down == 15 ? up : up == 15 ? -down : 0;
+  c.slideDelta = int8_t(up - down);
+  c.flags |= HostChn::TickEffectAlways;
+  return 0;
+}
+
 void Player::initN(HostChn& c) {
   remember(c.efxN, c.cmdVal);
   initNoCommand(c);
-  const int up = c.efxN >> 4, down = c.efxN & 15;
-  if (!up || !down) {
-    c.slideDelta = int8_t(up ? up : -down);
-    c.flags |= HostChn::TickEffectAlways;
-  } else if (down == 15) {
-    setChnVol(c, uint8_t(std::min(c.chnVol + up, 64)));
-  } else if (up == 15) {
-    setChnVol(c, uint8_t(std::max(c.chnVol - down, 0)));
-  }
+  if (const int by = beginSlide(c, c.efxN)) setChnVol(c, uint8_t(moved(c.chnVol, by, 64)));
 }
 
 void Player::initP(HostChn& c) {
   remember(c.efxP, c.cmdVal);
   initNoCommand(c);
-  const int left = c.efxP >> 4, right = c.efxP & 15;
   const int pan = c.voice() ? c.slave->panSet : c.chnPan;
   if (pan == SlaveChn::Surround) return;
-  if (!left || !right) {
-    c.slideDelta = int8_t(left ? -left : right);
-    c.flags |= HostChn::TickEffectAlways;
-  } else if (right == 15) {
-    setPan(c, uint8_t(std::max(pan - left, 0)));
-  } else if (left == 15) {
-    setPan(c, uint8_t(std::min(pan + right, 64)));
-  }
+  if (const int left = beginSlide(c, c.efxP)) setPan(c, uint8_t(moved(pan, -left, 64)));
 }
 
 void Player::initW(HostChn& c) {
   remember(c.efxW, c.cmdVal);
   initNoCommand(c);
-  const int up = c.efxW >> 4, down = c.efxW & 15;
   if (!c.efxW) return;
-  if (!up || !down) {
-    c.slideDelta = int8_t(up ? up : -down);
-    c.flags |= HostChn::TickEffectAlways;
-  } else if (down == 15) {
-    setGlobalVolume(std::min(globalVolume_ + up, 128));
-  } else if (up == 15) {
-    setGlobalVolume(std::max(globalVolume_ - down, 0));
-  }
+  if (const int by = beginSlide(c, c.efxW)) setGlobalVolume(moved(globalVolume_, by, 128));
 }
 
 void Player::commandT(HostChn& c) {
@@ -682,14 +673,8 @@ void Player::commandQ(HostChn& c) {
   v->flags |= SlaveChn::LoopChanged | SlaveChn::NewNote | SlaveChn::RecalcFinalVol;
 
   const int action = c.efxQ >> 4, volume = c.volSet;
-  constexpr int8_t kChange[16] = {0, -1, -2, -4, -8, -16, 0, 0, 0, 1, 2, 4, 8, 16, 0, 0};
-  int changed = volume + kChange[action];
   if (action == 0 || action == 8) return;
-  if (action == 6) changed = volume * 43691 >> 16;
-  if (action == 7) changed = volume / 2;
-  if (action == 14) changed = volume * 3 / 2;
-  if (action == 15) changed = volume * 2;
-  setVol(c, clampVolume(uint8_t(changed)));
+  setVol(c, clampVolume(uint8_t(amiga::Retriggered(volume, action, volume * 43691 >> 16))));
 }
 
 // ---- S ----

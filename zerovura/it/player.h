@@ -244,6 +244,7 @@ class Player {
   int8_t wave(uint8_t waveform, uint8_t pos);
   void commandI(HostChn& hc);
   void commandJ(HostChn& hc);
+  int beginSlide(HostChn& hc, uint8_t param);
   void initN(HostChn& hc);
   void initO(HostChn& hc);
   void initP(HostChn& hc);

@@ -212,7 +212,6 @@ void Player::trigger(Channel& c, bool porta) {
 int Player::choose(Channel& c, int note) const {
   const Instrument& in = *c.in;
   const int octaves = int(in.Octaves.size());
-  c.octave = 0;
   c.data = nullptr;
   if (in.Type == kSynthetic || in.Type == kHybrid) {
     if (!in.Waves.empty()) c.data = in.Waves[0].get();
@@ -221,8 +220,7 @@ int Player::choose(Channel& c, int note) const {
   if (!octaves) return note - 1;
   if (octaves > 1) {
     const int q = std::clamp(int(std::floor((note - 1) / 12.)), 0, 5);
-    c.octave = std::min<int>(octSample[octaves - 2][q], octaves - 1);
-    c.data = &in.Octaves[c.octave];
+    c.data = &in.Octaves[std::min<int>(octSample[octaves - 2][q], octaves - 1)];
     return note - 1 + octTranspose[octaves - 2][q];
   }
   c.data = &in.Octaves[0];

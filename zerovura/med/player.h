@@ -33,7 +33,7 @@ class Player {
     const Cell* cell = nullptr;  // of the current row
     const Instrument* in = nullptr;
     const Samples* data = nullptr;
-    int octave = 0, wave = 0;  // which of the instrument's it is
+    int wave = 0;  // which of the instrument's it is
     int period = 0, volume = 0, finetune = 0;
     int portaTarget = 0, portaSpeed = 0;
     uint8_t vibPos = 0, tremPos = 0;

@@ -5,16 +5,13 @@
 
 #include <algorithm>
 
+#include "zerovura/internal/amiga/tables.h"
+
 namespace zerovura::med {
 namespace {
 
 constexpr int kEnd = 0xFF, kListEnd = 0xFD;
 constexpr size_t kEnvelope = 128;  // bytes of a waveform that can be one
-
-// A wave of 32 steps, up to 255.
-constexpr int kSine[32] = {0,    49,   97,   141,  180,  212,  235,  250,  255,  250,  235,
-                           212,  180,  141,  97,   49,   0,    -49,  -97,  -141, -180, -212,
-                           -235, -250, -255, -250, -235, -212, -180, -141, -97,  -49};
 
 int next(const std::vector<uint8_t>& program, size_t& at) {
   return at < program.size() ? program[at++] : kEnd;
@@ -165,7 +162,7 @@ int Synth::arpeggio(const Instrument& in) {
 }
 
 int Synth::bend() {
-  const int vibrato = kSine[vibIdx_ >> 5] * vibDepth_ >> 10;
+  const int vibrato = amiga::Sine(2 * (vibIdx_ >> 5)) * vibDepth_ >> 10;
   vibIdx_ = (vibIdx_ + vibSpeed_) % 1024;
   return vibrato + periodChange_;
 }

@@ -28,14 +28,6 @@ int scaled(int finetune, int note) {
   return int(note * double(amiga::PeriodTable[finetune * kRow + 12]) / 428 + 0.5);
 }
 
-// How far a wave is from its middle, up to 255. `falling`: the ramp is in its second half.
-int wave(int form, uint8_t pos, bool falling) {
-  if (form == 0) return amiga::VibratoTable[pos >> 2 & 31];
-  if (form > 1) return 255;
-  const int d = pos * 2 & 0xF8;
-  return falling ? 255 - d : d;
-}
-
 }  // namespace
 
 Player::Player(const Module& module, paula::Paula* chip)
@@ -400,20 +392,21 @@ void Player::tonePortNoChange(Channel& c) {
     c.wantedperiod = 0;
   }
   const bool glissando = c.glissfunk & 15;
-  setPeriod(c, glissando ? amiga::PeriodTable[c.finetune * kRow + indexOf(c.finetune, c.period, 35)]
-                         : c.period);
+  setPeriod(c, glissando
+                   ? amiga::PeriodTable[c.finetune * kRow + indexOf(c.finetune, c.period, 35)]
+                   : c.period);
 }
 
 void Player::vibrato2(Channel& c) {
   const bool down = c.vibratopos >= 128;
-  const int delta = wave(c.wavecontrol & 3, c.vibratopos, down) * (c.vibratocmd & 15) >> 7;
+  const int delta = amiga::Wave(c.wavecontrol, c.vibratopos, down) * (c.vibratocmd & 15) >> 7;
   setPeriod(c, c.period + (down ? -delta : delta));
   c.vibratopos += (c.vibratocmd >> 4) * 4;
 }
 
 void Player::tremolo(Channel& c) {
   // ProTracker looks at the vibrato here.
-  const int d = wave(c.wavecontrol >> 4 & 3, c.tremolopos, c.vibratopos >= 128);
+  const int d = amiga::Wave(c.wavecontrol >> 4, c.tremolopos, c.vibratopos >= 128);
   const int delta = d * (c.tremolocmd & 15) >> 6;
   setVolume(c, std::clamp(c.volume + (c.tremolopos < 128 ? delta : -delta), 0, 64));
   c.tremolopos += (c.tremolocmd >> 4) * 4;

@@ -9,6 +9,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zerovura/internal/amiga/tables.h"
+
 namespace zerovura::s3m {
 namespace {
 
@@ -20,8 +22,6 @@ constexpr int notespd[16] = {27392, 25856, 24384, 23040, 21696, 20480, 19328, 18
 constexpr int octavediv[16] = {0, 1, 2, 3, 4, 5, 6, 7, 0, 5, 11, 17, 27, 32, 42, 47};
 constexpr uint16_t xfinetuneAmiga[16] = {8363, 8413, 8463, 8529, 8581, 8651, 8723, 8757,
                                          7895, 7941, 7985, 8046, 8107, 8169, 8232, 8280};
-constexpr uint8_t kSine[17] = {0,   24,  49,  74,  97,  120, 141, 161, 180,
-                               197, 212, 224, 235, 244, 250, 253, 255};
 
 // Of the lowest octave, divided for its own one.
 int dividedPeriod(int note) {
@@ -29,29 +29,7 @@ int dividedPeriod(int note) {
   return shift < 16 ? notespd[note & 15] >> shift : 0;
 }
 
-int vibsin(int i) {
-  const int half = i & 31, v = kSine[half <= 16 ? half : 32 - half];
-  return i < 32 ? v : -v;
-}
 int vibramp(int i) { return i == 0 ? 0 : i < 32 ? 8 * i - 256 : 8 * (i - 32); }
-
-// How a retrigger changes the volume.
-int changed(int v, int x) {
-  if (x >= 1 && x <= 5) return v - (1 << (x - 1));
-  if (x >= 9 && x <= 13) return v + (1 << (x - 9));
-  switch (x) {
-    case 6:
-      return v * 10 >> 4;
-    case 7:
-      return v * 8 >> 4;
-    case 14:
-      return v * 24 >> 4;
-    case 15:
-      return v * 32 >> 4;
-    default:
-      return v;
-  }
-}
 
 }  // namespace
 
@@ -513,14 +491,14 @@ int Player::wave(Channel& c, int form) {
   const int at = c.avibcnt >> 1 & 63;
   switch (form & 3) {
     case 0:
-      return vibsin(at);
+      return amiga::Sine(at);
     case 1:
       return vibramp(at);
     case 2:
       return at < 32 ? 255 : 0;
     default:
       c.avibcnt += patmusicrand_ & 0x1E;
-      return vibsin(at);
+      return amiga::Sine(at);
   }
 }
 
@@ -574,7 +552,7 @@ void Player::retrig(Channel& c) {
   }
   c.mPos = 0;
   c.mOldpos = kNowhere;
-  setvol(c, changed(c.avol, info >> 4));
+  setvol(c, amiga::Retriggered(c.avol, info >> 4, c.avol * 10 >> 4));
   c.atrigcnt = 1;
 }
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "zerovura/internal/amiga/tables.h"
 #include "zerovura/xm/tables.h"
 
 namespace zerovura::xm {
@@ -44,19 +45,6 @@ enum Effect {
 
 constexpr Cell nilCell;
 
-int wave(int form, uint8_t pos, bool falling) {
-  switch (form & 3) {
-    case 0:
-      return vibTab[pos >> 2 & 31];
-    case 1: {
-      const auto ramp = uint8_t(pos * 2 & 0xF8);
-      return falling ? uint8_t(~ramp) : ramp;
-    }
-    default:
-      return 255;
-  }
-}
-
 // Periods are compared as signed numbers of 16 bits.
 int lower(uint16_t period, int by) {
   const auto p = int16_t(period - by);
@@ -66,6 +54,9 @@ int raised(uint16_t period, int by) {
   const auto p = int16_t(period + by);
   return p > kLowestPitch ? kLowestPitch : p;
 }
+
+// Up by the first digit of the parameter, or down by the second.
+int slideOf(int param) { return param >> 4 ? param >> 4 : -param; }
 
 }  // namespace
 
@@ -406,20 +397,17 @@ void Player::doEffects(Channel& c) {
       doExtended(c, x, y);
       break;
     case kGlobalSlide: {
-      const int by = Channel::memory(c.globVolSlideSpeed, p);
-      s_.globVol =
-          uint8_t(by >> 4 ? std::min(s_.globVol + (by >> 4), 64) : std::max(s_.globVol - by, 0));
+      const int by = slideOf(Channel::memory(c.globVolSlideSpeed, p));
+      s_.globVol = uint8_t(std::clamp(s_.globVol + by, 0, 64));
       for (Channel& each : ch_) each.status |= kVolume;
       break;
     }
     case kKeyOffEffect:
       if ((p & 31) == tickNumber()) keyOff(c);
       break;
-    case kPanSlide: {
-      const int by = Channel::memory(c.panningSlideSpeed, p);
-      c.setPan(by >> 4 ? c.outPan + (by >> 4) : c.outPan - by);
+    case kPanSlide:
+      c.setPan(c.outPan + slideOf(Channel::memory(c.panningSlideSpeed, p)));
       break;
-    }
     case kMultiRetrig:
       doMultiRetrig(c);
       break;
@@ -503,7 +491,7 @@ uint16_t Player::relocateTon(const Channel& c, int period, int semitones) const 
 
 void Player::vibrato2(Channel& c) {
   const bool down = c.vibPos >= 128;
-  const auto a = uint8_t(wave(c.vibForm, c.vibPos, down) * c.vibDepth >> 5);
+  const auto a = uint8_t(amiga::Wave(c.vibForm, c.vibPos, down) * c.vibDepth >> 5);
   c.outPeriod = uint16_t(down ? c.realPeriod - a : c.realPeriod + a);
   c.status |= kPeriod;
   c.vibPos += c.vibSpeed;
@@ -513,19 +501,14 @@ void Player::tremolo(Channel& c, int param) {
   if (param & 15) c.tremDepth = uint8_t(param & 15);
   if (param >> 4) c.tremSpeed = uint8_t(4 * (param >> 4));
   // The ramp turns with the vibrato.
-  const auto a = uint8_t(wave(c.tremForm, c.tremPos, c.vibPos >= 128) * c.tremDepth >> 6);
+  const auto a = uint8_t(amiga::Wave(c.tremForm, c.tremPos, c.vibPos >= 128) * c.tremDepth >> 6);
   c.outVol = uint8_t(std::clamp(c.realVol + (c.tremPos >= 128 ? -a : a), 0, 64));
   c.status |= kVolume;
   c.tremPos += c.tremSpeed;
 }
 
 void Player::volumeSlide(Channel& c) {
-  const int by = Channel::memory(c.volSlideSpeed, c.eff);
-  if (by >> 4) {
-    c.setVol(c.realVol + (by >> 4));
-  } else {
-    c.setVol(c.realVol - by);
-  }
+  c.setVol(c.realVol + slideOf(Channel::memory(c.volSlideSpeed, c.eff)));
 }
 
 void Player::tremor(Channel& c) {
@@ -550,13 +533,7 @@ void Player::doMultiRetrig(Channel& c) {
   }
   c.retrigCnt = 0;
   const int r = c.realVol;
-  int v = r;
-  if (c.retrigVol >= 1 && c.retrigVol <= 5) v = r - (1 << (c.retrigVol - 1));
-  if (c.retrigVol == 6) v = (r >> 1) + (r >> 3) + (r >> 4);
-  if (c.retrigVol == 7) v = r >> 1;
-  if (c.retrigVol >= 9 && c.retrigVol <= 13) v = r + (1 << (c.retrigVol - 9));
-  if (c.retrigVol == 14) v = r + (r >> 1);
-  if (c.retrigVol == 15) v = 2 * r;
+  const int v = amiga::Retriggered(r, c.retrigVol, (r >> 1) + (r >> 3) + (r >> 4));
   c.realVol = c.outVol = uint8_t(std::clamp(v, 0, 64));
   c.column();
   startTone(c, 0, 0, 0);

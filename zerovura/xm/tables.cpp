@@ -141,8 +141,6 @@ const uint16_t amigaPeriods[kPeriods] = {
 
 constinit const std::array<uint16_t, kPeriods> linearPeriods =
     table<uint16_t, kPeriods>([](double i) { return 7744 - 4 * i; });
-constinit const std::array<uint8_t, 32> vibTab =
-    table<uint8_t, 32>([](double i) { return 255 * std::sin(std::numbers::pi * i / 32); });
 constinit const std::array<int8_t, 256> vibSineTab = table<int8_t, 256>(
     [](double i) { return std::round(-64 * std::sin(2 * std::numbers::pi * i / 256)); });
 constinit const std::array<int32_t, 768> logTab =

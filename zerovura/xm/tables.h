@@ -11,8 +11,7 @@ constexpr int kPeriods = 1936;
 extern const uint16_t amigaPeriods[kPeriods];
 extern const std::array<uint16_t, kPeriods> linearPeriods;
 
-extern const std::array<uint8_t, 32> vibTab;      // half a wave of a sine
-extern const std::array<int8_t, 256> vibSineTab;  // a whole one, upside down
+extern const std::array<int8_t, 256> vibSineTab;  // a sine, upside down
 
 // Which of an arpeggio's three notes plays, by the ticks that are left.
 int arpTab(int timer);
