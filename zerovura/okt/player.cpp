@@ -206,7 +206,6 @@ void Player::trigger(int channel, const Cell& cell) {
   const bool mixed = m_.Channels[channel].Mixed;
   const Sample* s = cell.Sample < m_.Samples.size() ? &m_.Samples[cell.Sample] : nullptr;
   if (!s || s->Data.empty() || s->Type == (mixed ? 1 : 0)) {
-    c.playing = false;
     c.sample = nullptr;
     if (paula_) paula_->Stop(channel);
     return;
@@ -214,7 +213,6 @@ void Player::trigger(int channel, const Cell& cell) {
   c.sample = s;
   c.note = cell.Note + 48;
   if (mixed) c.note = std::min(c.note, 82);
-  c.playing = true;
   c.period = periodOf(c.note);
   c.looped = s->LoopLen > 0 && !(mixed && s->Type == 2);
   c.volume = mixed ? 64 : s->Volume;
@@ -238,7 +236,7 @@ void Player::trigger(int channel, const Cell& cell) {
 // The loop ends, and what stands behind it plays once.
 void Player::release(int channel) {
   Channel& c = ch_[channel];
-  if (c.playing && c.looped && paula_) {
+  if (c.sample && c.looped && paula_) {
     const int end = c.sample->LoopStart + c.sample->LoopLen;
     const int tail = int(c.sample->Data.size()) - end;
     if (tail < 2) {

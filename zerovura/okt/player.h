@@ -19,16 +19,15 @@ class Player {
 
  private:
   struct Channel {
-    const Sample* sample = nullptr;
-    bool looped = false;  // the sample repeats, and a release can still end that
-    bool playing = false;
-    int note = 0;                   // of the last trigger, in semitones
-    int period = 0;                 // in quarters
-    int volume = 0;                 // to 64
-    uint8_t effect = 0, param = 0;  // of the current row
-    int arpeggio[2] = {};           // semitones up in the second and the third tick
-    int slide = 0;                  // semitones
-    bool everytick = false;         // or only in a row's first
+    const Sample* sample = nullptr;  // that plays, or none
+    bool looped = false;             // it repeats, and a release can still end that
+    int note = 0;                    // of the last trigger, in semitones
+    int period = 0;                  // in quarters
+    int volume = 0;                  // to 64
+    uint8_t effect = 0, param = 0;   // of the current row
+    int arpeggio[2] = {};            // semitones up in the second and the third tick
+    int slide = 0;                   // semitones
+    bool everytick = false;          // or only in a row's first
   };
 
   int nextOrder(int position) const;

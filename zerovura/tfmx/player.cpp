@@ -160,6 +160,7 @@ bool Player::trackStep(Track& t) {
       t.wait = c.b3;
       return false;
     }
+    Voice& v = voices_[voiceOf(c.b2, false)];  // that some commands name
     switch (c.b0) {
       case 0xF0:
         return true;
@@ -188,26 +189,20 @@ bool Player::trackStep(Track& t) {
       case 0xFE:
         t.stopped = true;
         return false;
-      case 0xF5: {
-        Voice& v = voices_[voiceOf(c.b2, false)];
+      case 0xF5:
         v.keyUp |= v.macro >= 0 && !v.stopped;
         break;
-      }
-      case 0xF6: {
-        Voice& v = voices_[voiceOf(c.b2, false)];
+      case 0xF6:
         v.vibLen = v.vibCount = c.b1;
         v.vibRate = c.b3;
         v.vibOff = 0;
         break;
-      }
-      case 0xF7: {
-        Voice& v = voices_[voiceOf(c.b2, false)];
+      case 0xF7:
         v.envStep = c.b1;
         v.envSpeed = v.envCount = (c.b2 >> 4) + 2;
         v.envTarget = c.b3;
         v.envOn = true;
         break;
-      }
       case 0xF9:
         t.pattern = t.retPat;
         t.pc = t.retPC;
@@ -218,13 +213,11 @@ bool Player::trackStep(Track& t) {
       case 0xFB:
         tracks_[c.b2 & 7] = {.pattern = c.b1, .transpose = int8_t(c.b3)};
         break;
-      case 0xFC: {
-        Voice& v = voices_[voiceOf(c.b2, false)];
+      case 0xFC:
         v.portaSpeed = v.portaCount = c.b1;
         v.portaRate = c.b3;
         v.portaTarget = 0;
         break;
-      }
       case 0xFD:
         voices_[voiceOf(c.b1, false)].locked = c.w;
     }
@@ -268,9 +261,7 @@ void Player::mixOn(bool on) {
     return;
   }
   for (Mixer::Voice& v : mix_.voices) v.off();
-  stop(3);
-  voices_[3].macro = -1;
-  voices_[3].stopped = true;
+  stopVoice(3);
 }
 
 }  // namespace zerovura::tfmx
