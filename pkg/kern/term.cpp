@@ -195,9 +195,10 @@ void Term::linestart() {
   pos_.X = area_.Min.X;
 }
 
-// Several lines at once, since moving the pixels takes the time.
+// Several lines at once, since moving the pixels takes the time. Of a small window half stays.
 void Term::scroll() {
-  const int64_t up = std::min(8 * height_, Dy(area_));
+  const int64_t lines = std::max<int64_t>(Dy(area_) / height_, 1);
+  const int64_t up = std::min((lines > 8 ? 8 : (lines + 1) / 2) * height_, Dy(area_));
   const Point rest = {area_.Max.X, area_.Max.Y - up};
   Memimagedraw(Gscreen, {area_.Min, rest}, Gscreen, area_.Min + Point{0, up}, nullptr, ZP, S);
   clear({{area_.Min.X, rest.Y}, area_.Max});

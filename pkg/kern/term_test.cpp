@@ -92,13 +92,14 @@ TEST_F(Textwindow, ControlCharactersMoveAndErase) {
 }
 
 // The text moves up by eight lines whenever it reaches the bottom.
-TEST_F(Textwindow, ScrollsByEightLines) {
-  resize(640, 480);
-  const int rows = (480 - 2 * 29 - 22) / 16;
-  for (int end : {rows - 1, rows, rows + 7, rows + 8, 1000}) {
-    const int shown = end < rows ? end : rows - 8 + (end - rows) % 8;
-    const Picture last = picture({lines(end - shown, end)});
-    EXPECT_TRUE(picture({lines(0, end)}) == last) << end;
+TEST_F(Textwindow, ScrollsByEightLinesOrHalfOfFewer) {
+  for (auto [rows, up] : {std::pair(25, 8), {9, 8}, {8, 4}, {5, 3}, {2, 1}}) {
+    resize(640, rows * 16 + 2 * 29 + 22);
+    for (int end : {rows - 1, rows, rows + up - 1, rows + up, 1000}) {
+      const int shown = end < rows ? end : rows - up + (end - rows) % up;
+      const Picture last = picture({lines(end - shown, end)});
+      EXPECT_TRUE(picture({lines(0, end)}) == last) << rows << " rows, " << end << " lines";
+    }
   }
 }
 
