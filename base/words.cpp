@@ -13,29 +13,34 @@ bool isspace(Rune r) {
          r == 0x3000;
 }
 
+// Takes the first word off a text, and what is before it; empty when there is none.
+std::string_view next(std::string_view& text) {
+  size_t begin = 0, at = 0;
+  while (at < text.size()) {
+    const Decoded rune = decoderune(text.substr(at));
+    if (isspace(rune.rune)) {
+      if (at > begin) break;
+      begin = at + rune.length;
+    }
+    at += rune.length;
+  }
+  const std::string_view word = text.substr(begin, at - begin);
+  text.remove_prefix(at);
+  return word;
+}
+
 }  // namespace
 
 std::vector<std::string_view> words(std::string_view text) {
   std::vector<std::string_view> found;
-  size_t begin = 0, at = 0;
-  auto end = [&] {
-    if (at > begin) found.push_back(text.substr(begin, at - begin));
-  };
-  while (at < text.size()) {
-    Decoded next = decoderune(text.substr(at));
-    if (isspace(next.rune)) {
-      end();
-      begin = at + next.length;
-    }
-    at += next.length;
-  }
-  end();
+  for (std::string_view word; !(word = next(text)).empty();) found.push_back(word);
   return found;
 }
 
 std::string_view trim(std::string_view text) {
-  const auto all = words(text);
-  return all.empty() ? "" : std::string_view(all.front().begin(), all.back().end());
+  std::string_view all = next(text);
+  for (std::string_view word; !(word = next(text)).empty();) all = {all.begin(), word.end()};
+  return all;
 }
 
 // The value of a digit in any base; 36 for what is none.
