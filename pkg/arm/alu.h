@@ -16,9 +16,6 @@ constexpr bool writes(unsigned op) { return op >> 2 != 2; }           // not TST
 constexpr bool logical(unsigned op) { return 0xF303 >> op & 1; }      // C from the shifter, V kept
 constexpr bool carries(unsigned op) { return op >= Adc && op <= Rsc; }  // reads C
 
-// The operations that neither read the carry nor only compare, except MVN.
-constexpr Opcode operations[] = {And, Eor, Sub, Rsb, Add, Orr, Mov, Bic};
-
 enum Shift : uint8_t { Lsl, Lsr, Asr, Ror };
 
 // The second operand: an immediate, a register, or (Shifted + the type of shift) a

@@ -43,26 +43,30 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
   uint32_t op = bits(d.w, 21, 4), type = bits(d.w, 5, 2);
   switch (unsigned(d.gidx)) {
     case Const: r(c, d.rd) = d.imm; break;
-    case MovR: r(c, d.rd) = r(c, d.rm); break;
-    case AluI + 4: r(c, d.rd) = r(c, d.rn) + d.imm; break;
-    case AluI + 2: r(c, d.rd) = r(c, d.rn) - d.imm; break;
-    case AluR + 4: r(c, d.rd) = r(c, d.rn) + r(c, d.rm); break;
-    case AluI ... AluI + 1: case AluI + 3: case AluI + 5 ... AluI + 7:
-      r(c, d.rd) = alu(op, r(c, d.rn), d.imm, false).v;
+    case datacode(Mov, Plain): r(c, d.rd) = r(c, d.rm); break;
+    case datacode(Add, Immediate): r(c, d.rd) = r(c, d.rn) + d.imm; break;
+    case datacode(Sub, Immediate): r(c, d.rd) = r(c, d.rn) - d.imm; break;
+    case datacode(Add, Plain): r(c, d.rd) = r(c, d.rn) + r(c, d.rm); break;
+    case datacode(And, Immediate) ... datacode(Eor, Immediate):
+    case datacode(Rsb, Immediate):
+    case datacode(Adc, Immediate) ... datacode(Mvn, Immediate):
+      r(c, d.rd) = alu(op, r(c, d.rn), d.imm, c.C).v;
       break;
-    case AluR ... AluR + 3: case AluR + 5 ... AluR + 7:
-      r(c, d.rd) = alu(op, r(c, d.rn), r(c, d.rm), false).v;
+    case datacode(And, Plain) ... datacode(Rsb, Plain):
+    case datacode(Adc, Plain) ... datacode(Orr, Plain):
+    case datacode(Bic, Plain) ... datacode(Mvn, Plain):
+      r(c, d.rd) = alu(op, r(c, d.rn), r(c, d.rm), c.C).v;
       break;
-    case AluS ... AluS + 31:
-      r(c, d.rd) = alu(op, r(c, d.rn), shift(r(c, d.rm), type, d.sh).v, false).v;
+    case datacode(And, Shifted) ... Flagged - 1:
+      r(c, d.rd) = alu(op, r(c, d.rn), shift(r(c, d.rm), type, d.sh).v, c.C).v;
       break;
-    case AluRS ... AluRS + 31: {
+    case ByRegister ... Mul - 1: {
       uint32_t y = shiftReg(r(c, d.rm), type, r(c, d.rs) & 0xFF, false).v;
-      r(c, d.rd) = alu(op, r(c, d.rn), y, false).v;
+      r(c, d.rd) = alu(op, r(c, d.rn), y, c.C).v;
       break;
     }
-    case CmpI: compareInts(c, r(c, d.rn), d.imm); break;
-    case CmpR: compareInts(c, r(c, d.rn), r(c, d.rm)); break;
+    case datacode(Cmp, Immediate, true): compareInts(c, r(c, d.rn), d.imm); break;
+    case datacode(Cmp, Plain, true): compareInts(c, r(c, d.rn), r(c, d.rm)); break;
     case Mul: r(c, d.rn) = r(c, d.rm) * r(c, d.rs); break;
     case Mla: r(c, d.rn) = r(c, d.rm) * r(c, d.rs) + r(c, d.rd); break;
     case MovT: r(c, d.rd) = (r(c, d.rd) & 0xFFFF) | d.imm; break;

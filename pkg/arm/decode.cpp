@@ -14,9 +14,6 @@ namespace arm {
 
 namespace {
 
-// The place of an opcode among `operations`, or -1.
-constexpr int8_t simple[] = {0, 1, 2, 3, 4, -1, -1, -1, -1, -1, -1, -1, 5, 6, 7, -1};
-
 bool is15(uint8_t offset) { return offset == 15 * 4; }
 
 void give(gslot& d, Kind kind, unsigned code = Call) {
@@ -26,24 +23,14 @@ void give(gslot& d, Kind kind, unsigned code = Call) {
 
 // The form counts its type of shift.
 void dataproc(gslot& d, unsigned form) {
-  d.kind = Compute;
   unsigned op = bits(d.w, 21, 4);
-  bool immediate = form == Immediate;
-  if (bit(d.w, 20)) {
-    d.gidx = op == Cmp && form < Shifted ? Code(CmpI + form) : Code(DpS + 6 * op + form);
-    if (immediate && d.rs) d.rs = uint8_t(2 | d.imm >> 31);  // C changes, to this
-  } else if (op == Mvn && immediate) {
-    d.imm = ~d.imm;
-    d.gidx = Const;
-  } else if (simple[op] < 0) {
-    d.gidx = Code((op == Mvn ? unsigned(MvnI) : Dp + 6 * op) + form);
-  } else if (form >= Shifted) {
-    d.gidx = Code(AluS + 4 * simple[op] + form - Shifted);
-  } else if (op == Mov) {
-    d.gidx = immediate ? Const : MovR;
-  } else {
-    d.gidx = Code((immediate ? AluI : AluR) + simple[op]);
-  }
+  bool flagged = bit(d.w, 20);
+  give(d, Compute, datacode(op, form, flagged));
+  if (form != Immediate) return;
+  if (flagged && d.rs) d.rs = uint8_t(2 | d.imm >> 31);  // C changes, to this
+  if (flagged || (op != Mov && op != Mvn)) return;
+  if (op == Mvn) d.imm = ~d.imm;
+  d.gidx = Const;
 }
 
 void multiply(gslot& d) {
@@ -102,8 +89,7 @@ void registers(gslot& d) {
   } else if (r15 || (bit(w, 4) && is15(d.rs))) {
     return;
   } else if (bit(w, 4)) {
-    int op = simple[bits(w, 21, 4)];
-    give(d, Shifting, setflags || op < 0 ? unsigned(Call) : AluRS + 4 * unsigned(op) + type);
+    give(d, Shifting, setflags ? unsigned(Call) : ByRegister + 16 * type + bits(w, 21, 4));
   } else if (d.sh) {
     dataproc(d, Shifted + type);
   } else if (type == Lsl) {

@@ -11,30 +11,31 @@ namespace arm {
 
 // What a decoded instruction does: the number of its routine in the threaded
 // engine. Where a name stands for several, the comment tells how they are counted:
-// operations, opcodes, shifts and forms as alu.h lists them.
+// opcodes, shifts and forms as alu.h lists them.
 enum Code : uint16_t {
-  Untranslated, Link, Call, Jump, Condition, Const, MovR,
-  AluI, AluR = 15,             // + operation
-  AluS = 23, AluRS = 55,       // + 4 * operation + shift, by an amount or a register
-  CmpI = 87, CmpR, Mul, Mla,
-  Ldr, LdrR, LdrB, LdrBR, Str, StrB, LdrPost, StrPost, LdrBPost, StrBPost,
-  B, BL, Bcond,                // + condition
-  MovT = 117, Uxtb, VldrD, VstrD, VmovRS, VmovSR, VaddD, VsubD, VmulD,
-  DpS,                         // + 6 * opcode + form; sets flags
-  Dp = 192,                    // + 6 * opcode + form; ADC, SBC, RSC
-  MvnI = 240,                  // + form
-  Umull = 246, Smull, StrPre, LdrPre, PopPC, AddPC, Nop,
-  LdrH, LdrSB = 256, LdrSH = 259, StrH = 262,  // + 0 offset, 1 register, 2 post-indexed
-  StrR = 265, StrBR, Ubfx, Sbfx, Bfi, Bfc,
-  VldrS, VstrS, Vmrs, VcmpS, VcmpD = 276,      // + 1: with zero
-  VmovS = 278, VmovD = 281,                    // + 1 absolute value, 2 negation
-  VaddS = 284, VsubS, VmulS, VnmulS, VdivS, VnmulD, VdivD,
-  VmlaS, VmlaD = 295,                          // + variant
-  VconstS = 299, VconstD, VcvtDI, VcvtDU, VcvtSI, VcvtSU, VcvtDS, VcvtSD,
+  Untranslated, Link, Call, Jump, Condition, Const,
+  Data, Flagged = Data + 96,                   // + 16 * form + opcode; the second sets flags
+  ByRegister = Flagged + 96,                   // + 16 * shift + opcode, by an amount in a register
+  Mul = ByRegister + 64, Mla, Umull, Smull, MovT, Uxtb, Ubfx, Sbfx, Bfi, Bfc, Nop,
+  Ldr, LdrR, LdrB, LdrBR, Str, StrB, StrR, StrBR,
+  LdrPost, StrPost, LdrBPost, StrBPost, LdrPre, StrPre,
+  LdrH, LdrSB = LdrH + 3, LdrSH = LdrSB + 3,   // + 0 offset, 1 register, 2 post-indexed
+  StrH = LdrSH + 3,                            // the same
+  PopPC = StrH + 3, AddPC, B, BL, Bcond,       // + condition
+  VldrD = Bcond + 14, VstrD, VldrS, VstrS, VmovRS, VmovSR, Vmrs,
+  VcmpS, VcmpD = VcmpS + 2,                    // + 1: with zero
+  VmovS = VcmpD + 2, VmovD = VmovS + 3,        // + 1 absolute value, 2 negation
+  VaddD = VmovD + 3, VsubD, VmulD, VnmulD, VdivD, VaddS, VsubS, VmulS, VnmulS, VdivS,
+  VmlaS, VmlaD = VmlaS + 4,                    // + variant
+  VconstS = VmlaD + 4, VconstD, VcvtDI, VcvtDU, VcvtSI, VcvtSU, VcvtDS, VcvtSD,
   VtoiDS, VtoiDU, VtoiSS, VtoiSU,
   Codes
 };
-static_assert(Codes == 311);
+
+// That of data processing.
+constexpr unsigned datacode(unsigned op, unsigned form, bool flagged = false) {
+  return (flagged ? Flagged : Data) + 16 * form + op;
+}
 constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 
 // How an instruction is compiled. Some have no gadget but occur in hot code.

@@ -125,7 +125,7 @@ void data(GADGET_ARGS) {
 template <unsigned op, unsigned type>
 void dataByReg(GADGET_ARGS) {
   uint32_t y = shiftReg(R(c, s->rm), type, R(c, s->rs) & 0xFF, false).v;
-  R(c, s->rd) = alu(op, R(c, s->rn), y, false).v;
+  R(c, s->rd) = alu(op, R(c, s->rn), y, nzcv & 2).v;
   return next(PASS);
 }
 
@@ -137,7 +137,6 @@ void plain(GADGET_ARGS) {
 }
 
 void constant(CPU* c, const gslot* s) { R(c, s->rd) = s->imm; }
-void move(CPU* c, const gslot* s) { R(c, s->rd) = R(c, s->rm); }
 void mul(CPU* c, const gslot* s) { R(c, s->rn) = R(c, s->rm) * R(c, s->rs); }
 void mla(CPU* c, const gslot* s) { R(c, s->rn) = R(c, s->rm) * R(c, s->rs) + R(c, s->rd); }
 void movt(CPU* c, const gslot* s) { R(c, s->rd) = (R(c, s->rd) & 0xFFFF) | s->imm; }
@@ -294,53 +293,45 @@ void vconstant(CPU* c, const gslot* s) {
 
 using Table = std::array<Gadget, Codes>;
 
-template <size_t... i>
-constexpr void operationRows(Table& t, std::index_sequence<i...>) {
-  ((t[AluI + i] = data<operations[i], Immediate, false>), ...);
-  ((t[AluR + i] = data<operations[i], Plain, false>), ...);
+template <unsigned at, size_t... i>
+constexpr void dataRows(Table& t, std::index_sequence<i...>) {
+  ((t[at + i] = data<i % 16, i / 16, at == Flagged>), ...);
 }
 template <size_t... i>
 constexpr void shiftRows(Table& t, std::index_sequence<i...>) {
-  ((t[AluS + i] = data<operations[i / 4], Shifted + i % 4, false>), ...);
-  ((t[AluRS + i] = dataByReg<operations[i / 4], i % 4>), ...);
-}
-template <unsigned at, unsigned op, bool setflags, size_t... i>
-constexpr void opcodeRows(Table& t, std::index_sequence<i...>) {
-  ((t[at + i] = data<op + i / 6, i % 6, setflags>), ...);
+  ((t[ByRegister + i] = dataByReg<i % 16, i / 16>), ...);
 }
 
 constexpr Table table() {
   Table t{};
   auto row = [&](unsigned at, auto... gadgets) { ((t[at++] = gadgets), ...); };
-  row(Untranslated, leave, leave, leave, jump, condition, plain<constant>, plain<move>);
-  operationRows(t, std::make_index_sequence<8>());
-  shiftRows(t, std::make_index_sequence<32>());
-  row(CmpI, data<Cmp, Immediate, true>, data<Cmp, Plain, true>, plain<mul>, plain<mla>);
+  row(Untranslated, leave, leave, leave, jump, condition, plain<constant>);
+  dataRows<Data>(t, std::make_index_sequence<96>());
+  dataRows<Flagged>(t, std::make_index_sequence<96>());
+  shiftRows(t, std::make_index_sequence<64>());
+  row(Mul, plain<mul>, plain<mla>, plain<mull<uint32_t, uint64_t>>, plain<mull<int32_t, int64_t>>,
+      plain<movt>, plain<uxtb>, plain<extract<uint32_t>>, plain<extract<int32_t>>, plain<insert>,
+      plain<clear>, plain<nothing>);
   row(Ldr, load<uint32_t, Offset>, load<uint32_t, Register>, load<uint8_t, Offset>,
       load<uint8_t, Register>, store<uint32_t, Offset>, store<uint8_t, Offset>,
-      load<uint32_t, Post>, store<uint32_t, Post>, load<uint8_t, Post>, store<uint8_t, Post>);
-  row(B, branch, branchLink);
-  for (int cc = 0; cc < 14; cc++) t[Bcond + cc] = branchIf;
-  row(MovT, plain<movt>, plain<uxtb>, vload<uint64_t>, vstore<uint64_t>, plain<toCore>,
-      plain<fromCore>, varith<double, VAdd>, varith<double, VSub>, varith<double, VMul>);
-  opcodeRows<DpS, And, true>(t, std::make_index_sequence<96>());
-  opcodeRows<Dp + 6 * Adc, Adc, false>(t, std::make_index_sequence<18>());
-  opcodeRows<MvnI, Mvn, false>(t, std::make_index_sequence<6>());
-  row(Umull, plain<mull<uint32_t, uint64_t>>, plain<mull<int32_t, int64_t>>, store<uint32_t, Pre>,
-      load<uint32_t, Pre>, popPC, addPC, plain<nothing>);
+      store<uint32_t, Register>, store<uint8_t, Register>, load<uint32_t, Post>,
+      store<uint32_t, Post>, load<uint8_t, Post>, store<uint8_t, Post>, load<uint32_t, Pre>,
+      store<uint32_t, Pre>);
   row(LdrH, load<uint16_t, Offset>, load<uint16_t, Register>, load<uint16_t, Post>);
   row(LdrSB, load<int8_t, Offset>, load<int8_t, Register>, load<int8_t, Post>);
   row(LdrSH, load<int16_t, Offset>, load<int16_t, Register>, load<int16_t, Post>);
   row(StrH, store<uint16_t, Offset>, store<uint16_t, Register>, store<uint16_t, Post>);
-  row(StrR, store<uint32_t, Register>, store<uint8_t, Register>, plain<extract<uint32_t>>,
-      plain<extract<int32_t>>, plain<insert>, plain<clear>);
-  row(VldrS, vload<uint32_t>, vstore<uint32_t>, vmrs);
+  row(PopPC, popPC, addPC, branch, branchLink);
+  for (int cc = 0; cc < 14; cc++) t[Bcond + cc] = branchIf;
+  row(VldrD, vload<uint64_t>, vstore<uint64_t>, vload<uint32_t>, vstore<uint32_t>, plain<toCore>,
+      plain<fromCore>, vmrs);
   row(VcmpS, plain<vcmp<float, false>>, plain<vcmp<float, true>>, plain<vcmp<double, false>>,
       plain<vcmp<double, true>>);
   row(VmovS, plain<vmov<float, 0>>, plain<vmov<float, 1>>, plain<vmov<float, 2>>,
       plain<vmov<double, 0>>, plain<vmov<double, 1>>, plain<vmov<double, 2>>);
-  row(VaddS, varith<float, VAdd>, varith<float, VSub>, varith<float, VMul>, varith<float, VNmul>,
-      varith<float, VDiv>, varith<double, VNmul>, varith<double, VDiv>);
+  row(VaddD, varith<double, VAdd>, varith<double, VSub>, varith<double, VMul>,
+      varith<double, VNmul>, varith<double, VDiv>, varith<float, VAdd>, varith<float, VSub>,
+      varith<float, VMul>, varith<float, VNmul>, varith<float, VDiv>);
   row(VmlaS, vmla<float, 0>, vmla<float, 1>, vmla<float, 2>, vmla<float, 3>);
   row(VmlaD, vmla<double, 0>, vmla<double, 1>, vmla<double, 2>, vmla<double, 3>);
   row(VconstS, plain<vconstant<float>>, plain<vconstant<double>>, plain<vcvt<double, int32_t>>,

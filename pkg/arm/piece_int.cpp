@@ -71,13 +71,13 @@ void Piece::perform(const Item& i) {
 
 // A sum that the host can make as it makes addresses: without a copy, and keeping its flags.
 std::optional<Place> Piece::sum(const gslot& s) const {
-  constexpr unsigned add = 4, sub = 2;  // among the operations
   unsigned g = s.gidx;
-  bool number = g == AluI + add || g == AluI + sub;
-  if (!number && g != AluR + add && g != AluS + 4 * add + Lsl) return {};
+  bool adds = g == datacode(Add, Immediate), number = adds || g == datacode(Sub, Immediate);
+  bool shifts = g == datacode(Add, Shifted + unsigned(Lsl));
+  if (!number && !shifts && g != datacode(Add, Plain)) return {};
   Place x = R(s.rn), y = R(s.rm);
   if (x.memory || R(s.rd).memory) return {};
-  if (number) return at(x.reg, g == AluI + add ? s.imm : -s.imm);
+  if (number) return at(x.reg, adds ? s.imm : -s.imm);
   if (s.sh > 3 || y.memory) return {};
   return Place{x.reg, true, 0, y.reg, s.sh};
 }
@@ -86,10 +86,7 @@ void Piece::compute(const gslot& s) {
   unsigned g = s.gidx;
   if (auto where = sum(s)) return a_.lea(R(s.rd).reg, *where);
   if (g == Const) return a_.mov(R(s.rd), s.imm);
-  if ((g >= MovR && g <= CmpR) || (g >= DpS && g < Umull)) {
-    unsigned form = bit(s.w, 25) ? Immediate : s.sh ? Shifted + bits(s.w, 5, 2) : Plain;
-    return data(s, form);
-  }
+  if (g < ByRegister) return data(s, (g - Data) % (Flagged - Data) / 16);
 
   switch (g) {
     case Mul: case Mla:

@@ -46,7 +46,7 @@ void Piece::floating(const Item& i) {
       a_.mov64(rax, uint64_t(s.imm) << 32);
       return a_.store64(F(s.rd), rax);
   }
-  if (g >= VmovS && g < VaddS) return floatMove(s);
+  if (g >= VmovS && g < VaddD) return floatMove(s);
   if (g >= VcvtDI) return floatConvert(s);
   if (g >= VmlaS && g < VconstS) return floatMulAcc(s);
 

@@ -74,7 +74,7 @@ struct Threaded : gstate {
 void gadgetRun(CPU* c, Threaded* t);
 
 // The gadgets by code.
-extern const std::array<Gadget, 311> gaddr;
+extern const std::array<Gadget, Codes> gaddr;
 
 // For compiled code, which gives an address in place of the slot: performs the
 // instruction there by its own gadget, or goes on there as after a branch.
