@@ -57,6 +57,18 @@ Bytes madeUp(int channels, int first, int last, size_t least, size_t most) {
   return pages.Bytes();
 }
 
+// What ffmpeg makes of a sound of its own; nothing when it can't speak.
+Bytes made(const std::string& source, const std::string& extension,
+           const std::vector<std::string>& arguments) {
+  const std::string path = testing::TempDir() + fmt::format("morvane{}", getpid()) + extension;
+  std::vector<std::string> command{"ffmpeg", "-nostdin", "-v", "error", "-y",
+                                   "-f",     "lavfi",    "-i", source};
+  command.insert(command.end(), arguments.begin(), arguments.end());
+  command.push_back(path);
+  auto program = base::Process::start(command, ".", 2);
+  return program && *(*program)->wait() == 0 ? Take(path) : Bytes();
+}
+
 TEST(OpusPeer, MadeUpPacketsSoundTheSame) {
   if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
   init();
@@ -72,20 +84,13 @@ TEST(OpusPeer, MadeUpPacketsSoundTheSame) {
 TEST(OpusPeer, SpeechAndMusicSoundTheSame) {
   if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
   init();
-  const std::string path = testing::TempDir() + fmt::format("morvane{}.opus", getpid());
   // Speech, a tone in noise, and speech again: the encoder changes its mode at both borders.
-  auto program = base::Process::start(
-      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i",
-       "flite=text='The quick brown fox.',aresample=48000,asplit[a][b];"
-       "sine=500:duration=1.5:sample_rate=48000[s];anoisesrc=r=48000:a=0.1:c=pink:d=1.5[n];"
-       "[s][n]amix[m];[a][m][b]concat=3:0:1",
-       "-c:a", "libopus", "-b:a", "24k", path},
-      ".", 2);
-  if (!program || *(*program)->wait() != 0) GTEST_SKIP() << "this ffmpeg doesn't speak";
-  auto source = FileSource::Open(path);
-  ASSERT_TRUE(source);
-  const Bytes file = *ReadRest(**source, 1 << 24, Err("too big"));
-  unlink(path.c_str());
+  const Bytes file = made(
+      "flite=text='The quick brown fox.',aresample=48000,asplit[a][b];"
+      "sine=500:duration=1.5:sample_rate=48000[s];anoisesrc=r=48000:a=0.1:c=pink:d=1.5[n];"
+      "[s][n]amix[m];[a][m][b]concat=3:0:1",
+      ".opus", {"-c:a", "libopus", "-b:a", "24k"});
+  if (file.empty()) GTEST_SKIP() << "this ffmpeg doesn't speak";
 
   int seen[3] = {};
   const auto links = opus::Open(file);
@@ -106,20 +111,6 @@ struct Sound {
   std::vector<int> rates;  // kbit/s
 };
 
-std::vector<float> made(const char* source) {
-  const std::string path = testing::TempDir() + fmt::format("morvane{}.f32", getpid());
-  auto program = base::Process::start(
-      {"ffmpeg", "-nostdin", "-v", "error", "-y", "-f", "lavfi", "-i", source, "-f", "f32le", path},
-      ".", 2);
-  if (!program || *(*program)->wait() != 0) return {};
-  auto file = FileSource::Open(path);
-  const Bytes bytes = *ReadRest(**file, 1 << 26, Err("too big"));
-  unlink(path.c_str());
-  std::vector<float> samples(bytes.size() / sizeof(float));
-  std::memcpy(samples.data(), bytes.data(), samples.size() * sizeof(float));
-  return samples;
-}
-
 // In dB.
 double signalToNoise(const std::vector<float>& want, const std::vector<float>& got) {
   double level = 0, noise = 0;
@@ -131,42 +122,11 @@ double signalToNoise(const std::vector<float>& want, const std::vector<float>& g
 }
 
 // What libopus makes of the sound at a constant rate.
-std::vector<float> theirs(const std::vector<float>& samples, int64_t channels, int rate) {
-  const std::string path = testing::TempDir() + fmt::format("morvane{}", getpid());
-  const std::string in = path + ".f32", out = path + ".opus";
-  auto sink = FileSink::Create(in);
-  EXPECT_TRUE(sink && !(*sink)->Write({reinterpret_cast<const uint8_t*>(samples.data()),
-                                       samples.size() * sizeof(float)}));
-  EXPECT_FALSE((*sink)->Close());
-  auto program = base::Process::start({"ffmpeg",
-                                       "-nostdin",
-                                       "-v",
-                                       "error",
-                                       "-y",
-                                       "-f",
-                                       "f32le",
-                                       "-ar",
-                                       "48000",
-                                       "-ac",
-                                       fmt::format("{}", channels),
-                                       "-i",
-                                       in,
-                                       "-c:a",
-                                       "libopus",
-                                       "-application",
-                                       "audio",
-                                       "-vbr",
-                                       "off",
-                                       "-b:a",
-                                       fmt::format("{}k", rate),
-                                       out},
-                                      ".", 2);
-  EXPECT_TRUE(program && *(*program)->wait() == 0);
-  auto file = FileSource::Open(out);
-  const Bytes bytes = *ReadRest(**file, 1 << 26, Err("too big"));
-  unlink(in.c_str());
-  unlink(out.c_str());
-  return FFmpegReads(".opus", bytes, {"-request_sample_fmt", "flt", "-c:a", "libopus"});
+std::vector<float> theirs(const Sound& sound, int rate) {
+  const Bytes file = made(sound.source, ".opus",
+                          {"-sample_fmt", "flt", "-c:a", "libopus", "-application", "audio", "-vbr",
+                           "off", "-b:a", fmt::format("{}k", rate)});
+  return FFmpegReads(".opus", file, {"-request_sample_fmt", "flt", "-c:a", "libopus"});
 }
 
 TEST(OpusPeer, ReadsWhatOursWritesWithNoMoreNoiseThanItsOwn) {
@@ -186,13 +146,13 @@ TEST(OpusPeer, ReadsWhatOursWritesWithNoMoreNoiseThanItsOwn) {
        {16}},
   };
   for (const Sound& sound : sounds) {
-    const std::vector<float> samples = made(sound.source);
+    const std::vector<float> samples = Floats(made(sound.source, ".f32", {"-f", "f32le"}));
     for (int rate : sound.rates) {
       if (samples.empty()) continue;  // this ffmpeg doesn't speak
       SampleStream source(48000, sound.channels, samples);
       const auto file = Encoded("opus", source, {.Bitrate = rate * 1000, .Speech = sound.speech});
       ASSERT_TRUE(file) << file.err().text();
-      const double peer = signalToNoise(samples, theirs(samples, sound.channels, rate));
+      const double peer = signalToNoise(samples, theirs(sound, rate));
       for (const char* decoder : {"opus", "libopus"}) {
         const auto out = FFmpegReads(".opus", *file, {"-xerror", "-c:a", decoder});
         const std::string where = fmt::format("{} at {} kbit/s, by {}", sound.name, rate, decoder);
@@ -207,15 +167,8 @@ TEST(OpusPeer, ReadsWhatOursWritesWithNoMoreNoiseThanItsOwn) {
 TEST(OpusPeer, FFmpegPlaysMoreThanTwoChannels) {
   if (!HasFFmpeg()) GTEST_SKIP() << "no ffmpeg";
   init();
-  const std::string out = testing::TempDir() + fmt::format("surround{}.opus", getpid());
-  auto program =
-      base::Process::start({"ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i",
-                            "aevalsrc='sin(900*t)|sin(800*t)|0|sin(90*t)|0.1|sin(700*t)':d=0.5",
-                            "-ac", "6", "-c:a", "libopus", out},
-                           ".", 2);
-  ASSERT_TRUE(program && *(*program)->wait() == 0);
-  const Bytes file = *ReadRest(**FileSource::Open(out), 1 << 20, Err("too big"));
-  unlink(out.c_str());
+  const Bytes file = made("aevalsrc='sin(900*t)|sin(800*t)|0|sin(90*t)|0.1|sin(700*t)':d=0.5",
+                          ".opus", {"-ac", "6", "-c:a", "libopus"});
   const std::vector<float> want = FFmpegReads(".opus", file);
   ASSERT_GT(want.size(), 6 * 20'000u);
 
@@ -225,13 +178,9 @@ TEST(OpusPeer, FFmpegPlaysMoreThanTwoChannels) {
   head.text("OpusHead").le<uint8_t>(1).le<uint8_t>(6).le<uint16_t>(links->front().Head.PreSkip);
   head.le<uint32_t>(48000).le<uint16_t>(0).le<uint8_t>(1).le<uint8_t>(4).le<uint8_t>(2);
   head.add(links->front().Head.ChannelMap);
-  std::vector<Bytes> packets;
-  for (size_t i = 0; i < links->front().Packets.size(); i++) {
-    const auto data = links->front().Packets[i].Data;
-    packets.emplace_back(data.begin(), data.end());
-  }
-  format::Result<std::unique_ptr<Stream>> streams[] = {testdata::Open("opus", file),
-                                                       FromPackets(head.bytes, packets, 0)};
+  format::Result<std::unique_ptr<Stream>> streams[] = {
+      testdata::Open("opus", file),
+      FromPackets(head.bytes, ogg::PacketsOf(links->front().Packets), 0)};
   for (auto& stream : streams) {
     ASSERT_TRUE(stream) << stream.err().text();
     const Samples all = ReadAll(**stream, 1 << 24);

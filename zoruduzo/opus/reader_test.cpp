@@ -15,11 +15,7 @@ const char* const kFiles[] = {"celt.opus", "silk.opus", "hybrid.opus"};
 
 TEST(OpusReader, ReadsFiles) {
   init();
-  for (const char* name : kFiles) {
-    CheckSamples("opus", name, 1e-4);
-    CheckReading("opus", name);
-    CheckDamage("opus", name);
-  }
+  for (const char* name : kFiles) CheckFile("opus", name, 1e-4);
 }
 
 // ---- Files with several streams ----
@@ -28,12 +24,6 @@ Link only(const std::string& name) {
   auto links = Open(File(name));
   EXPECT_TRUE(links && links->size() == 1);
   return std::move((*links)[0]);
-}
-
-Bytes joined(std::vector<Bytes> files) {
-  Bytes all;
-  for (const Bytes& file : files) all.insert(all.end(), file.begin(), file.end());
-  return all;
 }
 
 std::unique_ptr<Stream> opened(const Bytes& file) {
@@ -53,17 +43,13 @@ TEST(OpusReader, JoinedFilesPlayOneAfterTheOther) {
   init();
   const Bytes silk = File("silk.opus"), hybrid = File("hybrid.opus"), celt = File("celt.opus");
   const auto first = samples(opened(silk));
-  auto want = first;
-  for (const Bytes& next : {silk, hybrid}) {
-    const auto more = samples(opened(next));
-    want.insert(want.end(), more.begin(), more.end());
-  }
+  const auto want = first + first + samples(opened(hybrid));
   // The first two have the same number.
-  EXPECT_EQ(samples(opened(joined({silk, silk, hybrid}))), want);
+  EXPECT_EQ(samples(opened(silk + silk + hybrid)), want);
   // Stereo can't follow mono.
-  EXPECT_EQ(samples(opened(joined({silk, celt, silk}))), first);
+  EXPECT_EQ(samples(opened(silk + celt + silk)), first);
 
-  auto stream = opened(joined({silk, silk, hybrid}));
+  auto stream = opened(silk + silk + hybrid);
   std::vector<float> block(100);
   for (int64_t frame : {int64_t(first.size()) + 5, int64_t(7), int64_t(2 * first.size())}) {
     ASSERT_FALSE(stream->SeekFrame(frame));
@@ -96,8 +82,7 @@ TEST(OpusReader, HeadersAreChecked) {
   EXPECT_EQ(good->ChannelMap, Bytes{0});
   EXPECT_TRUE(ReadHead(changed(mono, 8, 15)));
 
-  Bytes six = changed(changed(mono, 9, 6), 18, 1);
-  six.insert(six.end(), {4, 2, 0, 4, 1, 2, 3, 5});
+  const Bytes six = changed(changed(mono, 9, 6), 18, 1) + Bytes{4, 2, 0, 4, 1, 2, 3, 5};
   ASSERT_TRUE(ReadHead(six)) << ReadHead(six).err().text();
   EXPECT_EQ(ReadHead(six)->Coupled, 2);
 

@@ -26,9 +26,7 @@ Bytes recorded() {
 TEST(Pro, Reads) {
   init();
   EXPECT_EQ(File("pro.wma"), recorded()) << "record it again";
-  CheckSamples("wma", "pro.wma", 1e-4);
-  CheckReading("wma", "pro.wma");
-  CheckDamage("wma", "pro.wma");
+  CheckFile("wma", "pro.wma", 1e-4);
 }
 
 TEST(Pro, RefusesOtherStreams) {

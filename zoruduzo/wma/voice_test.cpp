@@ -18,9 +18,7 @@ const VoiceFile kRecorded{
 TEST(Voice, Reads) {
   init();
   EXPECT_EQ(File("voice.wma"), voiceFile(kRecorded, 4)) << "record it again";
-  CheckSamples("wma", "voice.wma", 2e-3);
-  CheckReading("wma", "voice.wma");
-  CheckDamage("wma", "voice.wma");
+  CheckFile("wma", "voice.wma", 2e-3);
 }
 
 std::string refused(const WaveFormat& wf) {
