@@ -33,7 +33,7 @@ Result<std::unique_ptr<UnitDecoder>> newVoiceDecoder(const WaveFormat& wf) {
   s.dcLevel = flags >> 7 & 15;
   s.order = flags >> 12 & 1 ? 16 : 10;
   s.qmode = flags >> 13 & 1;
-  s.meanRow = flags >> 14 & 1;
+  s.mean = s.order == 10 ? meanLsf10[flags >> 14 & 1] : meanLsf16[flags >> 14 & 1];
   if (s.denoise >= 12)
     return Err(
         "the WMA Voice stream has a denoise strength that is not valid (the file is "
@@ -215,8 +215,7 @@ Err Decoder::superframe(Reader& br, bool resid, std::vector<float>& pcm) {
 // ---- Filters ----
 
 void Decoder::addMean(Filter& lsf) const {
-  const double* mean = s_->order == 10 ? meanLsf10[s_->meanRow] : meanLsf16[s_->meanRow];
-  for (int i = 0; i < s_->order; i++) lsf[i] += mean[i];
+  for (int i = 0; i < s_->order; i++) lsf[i] += s_->mean[i];
   stabilize(std::span(lsf).first(s_->order));
 }
 
@@ -226,9 +225,9 @@ Filter Decoder::independent(Reader& br) const {
   const std::span all(lsf);
   if (s_->order == 10) {
     int row = 0;
-    for (int stage = 0; auto [bits, rows] : {std::pair{8, 256}, {6, 64}, {5, 32}, {5, 32}}) {
+    for (int stage = 0; int bits : {8, 6, 5, 5}) {
       add(i10[stage++], dqLsp10i[row + br.bits(bits)], all.first(10));
-      row += rows;
+      row += 1 << bits;
     }
     return lsf;
   }
@@ -247,11 +246,11 @@ void Decoder::residual(Reader& br, const Filter& ind, Filter& f0, Filter& f1) co
   Filter r[2] = {};
   if (s_->order == 10) {
     int row = 0;
-    for (int stage = 0; auto [bits, rows] : {std::pair{7, 128}, {6, 64}, {6, 64}}) {
+    for (int stage = 0; int bits : {7, 6, 6}) {
       const uint8_t* entry = dqLsp10r[row + br.bits(bits)];
       for (int j : {0, 1}) add(r10[stage], entry + j, std::span(r[j]).first(10), 2);
       stage++;
-      row += rows;
+      row += 1 << bits;
     }
   } else {
     const uint8_t* e0 = dqLsp16r1[br.bits(7)];
@@ -268,10 +267,9 @@ void Decoder::residual(Reader& br, const Filter& ind, Filter& f0, Filter& f1) co
     const double* weights = s_->order == 10
                                 ? (s_->qmode ? lsp10IntercoeffB : lsp10IntercoeffA)[place][j]
                                 : (s_->qmode ? lsp16IntercoeffB : lsp16IntercoeffA)[place][j];
-    const double* mean = s_->order == 10 ? meanLsf10[s_->meanRow] : meanLsf16[s_->meanRow];
     Filter& f = j ? f1 : f0;
     for (int i = 0; i < s_->order; i++)
-      f[i] = (st_.prevLSF[i] - mean[i] - ind[i]) * weights[i] + ind[i] - r[j][i];
+      f[i] = (st_.prevLSF[i] - s_->mean[i] - ind[i]) * weights[i] + ind[i] - r[j][i];
     addMean(f);
   }
 }

@@ -30,9 +30,10 @@ using Filter = std::array<double, kMostOrder>;  // `order` values, for frequenci
 struct Setup {
   int64_t rate = 0;
   int order = 10;  // of the filter
-  int qmode = 0, meanRow = 0;
-  bool apf = false;  // there is a filter behind the decoder
-  int denoise = 0;   // which this and the next two tune
+  int qmode = 0;
+  const double* mean = nullptr;  // what all sets of frequencies have in common
+  bool apf = false;              // there is a filter behind the decoder
+  int denoise = 0;               // which this and the next two tune
   bool tilt = false;
   int dcLevel = 0;
   std::array<int8_t, 25> tree;  // types of frames by their code, or -1
