@@ -274,7 +274,6 @@ TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
       enc.push({in, length}, enc.vad.run({in, length}, fs));
       enc.controlSNR(20000);
       const silkFrameCtl ctl = enc.analyse(silkUnvoiced, codeIndependently);
-      enc.firstFrameAfterReset = false;
       enc.x16(in);
 
       silkNSQ plain = enc.nsq;
@@ -282,6 +281,10 @@ TEST(SilkEncoder, AnyProcessorMakesTheSamePulses) {
       const int seed = plain.delDec(enc.makeNsqControl(ctl), in, want.data(), false);
       EXPECT_EQ(enc.nsq.delDec(enc.makeNsqControl(ctl), in, got.data(), true), seed);
       ASSERT_EQ(got, want) << fs << " kHz, frame " << frame;
+
+      silkControl past;  // of the next frame
+      enc.decodeParameters(past, codeIndependently);
+      enc.firstFrameAfterReset = false;
     }
   }
 }
