@@ -19,9 +19,7 @@ constexpr int kShortest = 113, kLongest = 3424;
 
 constexpr uint8_t kLeft[] = {128, 96, 64, 32, 0}, kRight[] = {128, 160, 193, 225, 255};
 
-int noteperiod(int note) {
-  return note >= 1 && note <= kNotes ? amiga::FiveOctaves[note - 1] : 0;
-}
+int noteperiod(int note) { return note >= 1 && note <= kNotes ? amiga::FiveOctaves[note - 1] : 0; }
 int decimal(uint8_t param) { return 10 * (param >> 4) + (param & 0xF); }
 uint8_t place(uint8_t param) { return uint8_t(int8_t(param) + 128); }
 

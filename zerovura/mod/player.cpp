@@ -392,9 +392,8 @@ void Player::tonePortNoChange(Channel& c) {
     c.wantedperiod = 0;
   }
   const bool glissando = c.glissfunk & 15;
-  setPeriod(c, glissando
-                   ? amiga::PeriodTable[c.finetune * kRow + indexOf(c.finetune, c.period, 35)]
-                   : c.period);
+  setPeriod(c, glissando ? amiga::PeriodTable[c.finetune * kRow + indexOf(c.finetune, c.period, 35)]
+                         : c.period);
 }
 
 void Player::vibrato2(Channel& c) {

@@ -25,8 +25,8 @@ inline int Sine(int step) {
 // How far a wave of 256 steps is from its middle, up to 255. The lowest two bits of `form` say
 // whether it is a sine, a ramp or a square. `falling`: the ramp is in its second half.
 inline int Wave(int form, uint8_t step, bool falling) {
+  if (!(form & 3)) return VibratoTable[step >> 2 & 31];
   if (form & 2) return 255;
-  if (!(form & 1)) return VibratoTable[step >> 2 & 31];
   const int ramp = step * 2 & 0xF8;
   return falling ? 255 - ramp : ramp;
 }
