@@ -61,7 +61,7 @@ music::Opened open(const music::Data& data) {
 }  // namespace
 
 // `repeats` is how often the song may come back before it ends.
-Tune::Measured Tune::measure(int64_t song, int64_t repeats, int64_t most) const {
+music::Song Tune::measure(int64_t song, int64_t repeats, int64_t most) const {
   Player player(*this, song, 8000, true);
   int64_t frames = 0;
   for (; frames < most; frames++) {
@@ -71,44 +71,40 @@ Tune::Measured Tune::measure(int64_t song, int64_t repeats, int64_t most) const 
     }
     for (int call = 0; call < multiplier; call++) player.Call();
   }
-  return {frames, !player.stopped()};
+  return {.Length = frames * kFrame, .Loops = !player.stopped()};
 }
 
 void Tune::describe() {
   info_ = {.Format = ahx ? "ahx" : "hvl", .Title = title, .Channels = channels};
   for (size_t i = 1; i < instruments.size(); i++) info_.Instruments.push_back(instruments[i].name);
-  lengths_.clear();
   int64_t left = kAllFrames;
-  for (size_t song = 0; song <= subsongs.size(); song++) {
-    const Measured length =
-        left > 0 ? measure(int64_t(song), 0, std::min(left, kMostFrames)) : Measured{-1, false};
-    left -= std::max<int64_t>(length.frames, 0);
-    lengths_.push_back(length);
-    info_.Songs.push_back(
-        {.Name = song ? fmt::format("subsong {}", song) : "",
-         .Length = length.frames < 0 ? music::Duration(-1) : length.frames * kFrame,
-         .Loops = length.loops});
+  for (size_t i = 0; i <= subsongs.size(); i++) {
+    music::Song song;
+    if (left > 0) song = measure(int64_t(i), 0, std::min(left, kMostFrames));
+    if (i > 0) song.Name = fmt::format("subsong {}", i);
+    left -= song.Length / kFrame;
+    info_.Songs.push_back(std::move(song));
   }
 }
 
 music::Result<std::unique_ptr<music::Stream>> Tune::Render(
     int64_t song, const music::RenderOptions& options) const {
   if (music::Err err = music::CheckSong(info_, song)) return err;
-  auto [frames, loops] = lengths_[song];
-  if (loops && options.Repeats > 0) frames = measure(song, options.Repeats, kMostFrames).frames;
+  music::Song played = info_.Songs[song];
+  if (played.Loops && options.Repeats > 0) played = measure(song, options.Repeats, kMostFrames);
 
   music::RenderOptions raised = options;
   raised.SampleRate = std::max<int64_t>(options.Rate(), 200);
   raised.Repeats = 0;
   const int64_t rate = raised.SampleRate;
-  const bool exact = frames >= 0 && options.Length <= music::Duration();
-  const int64_t length =
-      exact ? frames * (rate / 50 / multiplier * multiplier) : raised.Frames(music::Duration(-1));
-  return music::NewStream(
-      rate, length, info_.Format, [this, self = shared_from_this(), song, rate] {
-        auto frames = std::make_shared<Frames>(*this, song, rate);
-        return std::make_unique<music::Blocks>([frames] { return frames->next(); });
-      });
+  const bool exact = played.Length >= music::Duration() && options.Length <= music::Duration();
+  const int64_t length = exact ? played.Length / kFrame * (rate / 50 / multiplier * multiplier)
+                               : raised.Frames(music::Duration(-1));
+  auto start = [this, keep = shared_from_this(), song, rate] {
+    auto frames = std::make_shared<Frames>(*this, song, rate);
+    return std::make_unique<music::Blocks>([frames] { return frames->next(); });
+  };
+  return music::NewStream(rate, length, info_.Format, start);
 }
 
 void init() {

@@ -86,14 +86,9 @@ struct Tune : music::Music {
   void describe();
 
  private:
-  struct Measured {
-    int64_t frames;  // of 1/50 s; -1: not measured
-    bool loops;
-  };
-  Measured measure(int64_t song, int64_t repeats, int64_t most) const;
+  music::Song measure(int64_t song, int64_t repeats, int64_t most) const;
 
   music::Info info_;
-  std::vector<Measured> lengths_;
 };
 
 void init();
