@@ -40,27 +40,27 @@ void Player::reset() {
   output_.aa[1] = lowpass(19000, 1.3066, m_.clockRate);
 }
 
-Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
-    : t_(std::move(tune)),
-      m_(t_->PAL),
+Player::Player(const Tune& tune, int64_t song, int64_t rate)
+    : t_(tune),
+      m_(t_.PAL),
       perOut_(m_.clockRate / double(rate)),
       lpA_(1 - std::exp(-2 * std::numbers::pi * 16000 / m_.clockRate)),
       dcR_(std::exp(-2 * std::numbers::pi * 16 / double(rate))) {
-  for (uint16_t base : t_->SIDs) m_.sids.push_back({base, Chip(t_->Model, m_.clockRate)});
-  for (Pan pan : t_->Pans)
+  for (uint16_t base : t_.SIDs) m_.sids.push_back({base, Chip(t_.Model, m_.clockRate)});
+  for (Pan pan : t_.Pans)
     pans_.push_back(pan == Pan::left    ? Sides{1, 0}
                     : pan == Pan::right ? Sides{0, 1}
                                         : Sides{std::sqrt(0.5), std::sqrt(0.5)});
   reset();
-  std::ranges::copy(t_->Data, m_.ram.begin() + t_->Load);
+  std::ranges::copy(t_.Data, m_.ram.begin() + t_.Load);
 
-  const bool timed = t_->timed(song);
-  if (t_->RSID) {
+  const bool timed = t_.timed(song);
+  if (t_.RSID) {
     m_.vic.compare = 311;
     m_.cia1.mask = 1;
   } else {
     (timed ? m_.cia1.mask : m_.vic.irqMask) = 1;
-    callPlay_ = m_.irqOff = t_->Play != 0;
+    callPlay_ = m_.irqOff = t_.Play != 0;
     viaCIA_ = timed;
   }
 
@@ -69,12 +69,12 @@ Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
   cpu.S = 0xFF;
   cpu.A = uint8_t(song);
   cpu.P = cpu::One;
-  if (t_->RSID) {
+  if (t_.RSID) {
     cpu.pushReturn(kReturn);
-    cpu.PC = t_->Init;
+    cpu.PC = t_.Init;
   } else {
     cpu.P |= cpu::I;
-    call(t_->Init);
+    call(t_.Init);
   }
   for (int64_t cycles = 0; cpu.PC != kReturn && !cpu.Jammed && cycles < kLongestInit;) {
     cycles += run();
@@ -83,7 +83,7 @@ Player::Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate)
   makeFrames();
   callPlay_ &= cpu.PC == kReturn;
   if (!callPlay_) m_.irqOff = false;  // it goes on by itself
-  if (!t_->RSID && !callPlay_) cpu.P &= ~cpu::I;
+  if (!t_.RSID && !callPlay_) cpu.P &= ~cpu::I;
   pending_.clear();
 }
 
@@ -136,7 +136,7 @@ void Player::clockMachine(int64_t cycles) {
     due = !raster && m_.vic.irqFlags & 1;
     if (due) m_.vic.irqFlags &= ~1;
   }
-  if (due && m_.cpu.PC == kReturn) call(t_->Play);
+  if (due && m_.cpu.PC == kReturn) call(t_.Play);
 }
 
 // Makes frames of the cycles that are due. Each filter waits for what it gave before, so those

@@ -9,8 +9,9 @@ namespace zerovura::sid {
 
 class Player : public music::Renderer, public music::Skipper {
  public:
-  // Runs the song's init routine, which may take ten seconds of the machine's time.
-  Player(std::shared_ptr<const Tune> tune, int64_t song, int64_t rate);
+  // Runs the song's init routine, which may take ten seconds of the machine's time. The tune
+  // outlives the player.
+  Player(const Tune& tune, int64_t song, int64_t rate);
 
   int64_t Render(std::span<float> samples) override;
   int64_t Skip(int64_t frames) override;
@@ -49,7 +50,7 @@ class Player : public music::Renderer, public music::Skipper {
   void clockMachine(int64_t cycles);
   void makeFrames();
 
-  std::shared_ptr<const Tune> t_;
+  const Tune& t_;
   C64 m_;
   bool callPlay_ = false;  // the play routine is called,
   bool viaCIA_ = false;    // when a timer says so

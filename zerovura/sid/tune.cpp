@@ -69,7 +69,7 @@ music::Duration length(Bytes e) {  // in decimal digits of four bits
 music::Opened Tune::Parse(const music::Data& data) {
   const Bytes file = *data;
   if (file.size() < kHead) return music::Err("sid: too short for a SID header");
-  const std::string_view magic(reinterpret_cast<const char*>(file.data()), 4);
+  const std::string_view magic = base::textof(file.first(4));
   if (magic != "PSID" && magic != "RSID") return music::Err("sid: not a SID file");
 
   auto tune = std::make_shared<Tune>();
@@ -209,10 +209,10 @@ music::Result<std::unique_ptr<music::Stream>> Tune::Render(
   const music::Info info = this->info();
   if (music::Err err = music::CheckSong(info, song)) return err;
   const int64_t rate = options.Rate();
-  auto self = std::static_pointer_cast<const Tune>(shared_from_this());
-  return music::NewStream(rate, options.Frames(info.Songs[song].Length), "sid", [self, song, rate] {
-    return std::make_unique<Player>(self, song, rate);
-  });
+  auto start = [this, keep = shared_from_this(), song, rate] {
+    return std::make_unique<Player>(*this, song, rate);
+  };
+  return music::NewStream(rate, options.Frames(info.Songs[song].Length), "sid", start);
 }
 
 void init() {
