@@ -25,15 +25,13 @@ int64_t measure(const std::vector<uint8_t>& file) {
 }  // namespace
 
 music::Opened Module::Parse(const music::Data& data) {
-  const std::string_view mark(reinterpret_cast<const char*>(data->data()),
-                              std::min<size_t>(data->size(), 4));
+  const std::string_view mark = base::textof(*data).substr(0, 4);
   if (mark != "FC14" && mark != "SMOD") return music::Err("fc: not a Future Composer module");
 
   std::shared_ptr<Module> module(new Module(data));
   const int64_t ticks = measure(*data);
   if (ticks >= 0)
-    module->song_ = {.Length = music::Duration(int64_t(double(ticks) / kTicksPerSecond * 1e9)),
-                     .Loops = true};
+    module->song_ = {.Length = music::Seconds(double(ticks) / kTicksPerSecond), .Loops = true};
   return music::Opened(module);
 }
 
@@ -43,15 +41,15 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
     int64_t song, const music::RenderOptions& options) const {
   if (music::Err err = music::CheckSong(info(), song)) return err;
   const int64_t rate = options.Rate();
-  return music::NewStream(rate, options.Frames(song_.Length, song_.Length), "fc",
-                          [rate, data = data_] {
-                            auto chip = std::make_shared<Chip>(4, rate, paula::Model::NoFilters);
-                            auto player = std::make_shared<Player>(*data, chip.get());
-                            return std::make_unique<paula::Ticks>(chip, kGain, [rate, player] {
-                              player->Tick();
-                              return double(rate) / kTicksPerSecond;
-                            });
-                          });
+  auto start = [rate, data = data_] {
+    auto chip = std::make_shared<Chip>(4, rate, paula::Model::NoFilters);
+    auto player = std::make_shared<Player>(*data, chip.get());
+    return std::make_unique<paula::Ticks>(chip, kGain, [rate, player] {
+      player->Tick();
+      return double(rate) / kTicksPerSecond;
+    });
+  };
+  return music::NewStream(rate, options.Frames(song_.Length, song_.Length), "fc", start);
 }
 
 void init() {

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "zerovura/music/latin.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::hvl {
 namespace {
@@ -88,7 +88,7 @@ Instrument readinstrument(ByteReader& in, bool ahx, int version) {
 
 // The first of the names, which it takes away.
 std::string takename(std::span<const uint8_t>& names) {
-  const std::string name = music::latin(names);
+  const std::string name = music::Latin(names);
   const auto end = std::ranges::find(names, 0);
   names = {end == names.end() ? end : end + 1, names.end()};
   return name;
@@ -109,7 +109,7 @@ const Step& Tune::step(int track, int64_t number) const {
 
 music::Result<std::shared_ptr<Tune>> Tune::Parse(std::span<const uint8_t> file) {
   if (file.size() < 16) return music::Err("hvl: the file is cut short");
-  const std::string_view mark(reinterpret_cast<const char*>(file.data()), 3);
+  const std::string_view mark = base::textof(file.first(3));
   auto tune = std::make_shared<Tune>();
   Tune& t = *tune;
   t.version = file[3];

@@ -32,8 +32,7 @@ music::Song Module::measure() const {
     player.update();
     if (player.newRow) {
       auto seen = visited[player.currentOrder << 16 | player.currentRow];
-      if (seen)
-        return {.Length = music::Duration(int64_t(double(frames) / kRate * 1e9)), .Loops = true};
+      if (seen) return {.Length = music::Seconds(double(frames) / kRate), .Loops = true};
       seen = true;
     }
     frames += player.tickFrames();
@@ -48,15 +47,15 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   possible.SampleRate = std::clamp(options.Rate(), HqDriver::kMinRate, HqDriver::kMaxRate);
   const int64_t rate = possible.SampleRate;
   const music::Duration length = info_.Songs[0].Length;
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, possible.Frames(length, length), "it", [self, rate] {
-    auto player = std::make_shared<Player>(*self, rate);
-    auto driver = std::make_shared<HqDriver>(*self, rate);
+  auto start = [this, keep = shared_from_this(), rate] {
+    auto player = std::make_shared<Player>(*this, rate);
+    auto driver = std::make_shared<HqDriver>(*this, rate);
     return std::make_unique<music::Blocks>([player, driver] {
       player->update();
       return driver->mixSamples(*player);
     });
-  });
+  };
+  return music::NewStream(rate, possible.Frames(length, length), "it", start);
 }
 
 void init() {

@@ -10,7 +10,7 @@
 #include "base/bytes.h"
 #include "zerovura/it/compressed.h"
 #include "zerovura/it/it.h"
-#include "zerovura/midi/text/text.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::it {
 namespace {
@@ -79,7 +79,7 @@ bool loadInstrument(ByteReader r, Instrument& ins, bool old) {
     r.skip(4);
   }
   const Bytes name = r.take(26);
-  if (!name.empty()) ins.name = midi::TextToZero(name.first(25));
+  if (!name.empty()) ins.name = music::TextToZero(name.first(25));
   if (old) {
     r.skip(6);
   } else {
@@ -103,7 +103,7 @@ uint32_t readSampleHead(ByteReader& r, Sample& s) {
   s.flags = r.u8();
   s.vol = r.u8();
   const Bytes name = r.take(26);
-  if (!name.empty()) s.name = midi::TextToZero(name.first(25));
+  if (!name.empty()) s.name = music::TextToZero(name.first(25));
   s.cvt = r.u8();
   s.defPan = r.u8();
   for (uint32_t* field : {&s.length, &s.loopBegin, &s.loopEnd, &s.c5Speed, &s.susBegin, &s.susEnd})
@@ -167,7 +167,7 @@ music::Opened Module::Parse(const music::Data& data) {
   // The head.
   ByteReader r(file);
   r.skip(4);
-  if (const Bytes name = r.take(25); !name.empty()) h.songName = midi::TextToZero(name);
+  if (const Bytes name = r.take(25); !name.empty()) h.songName = music::TextToZero(name);
   r.skip(3);
   for (uint16_t* field :
        {&h.ordNum, &h.insNum, &h.smpNum, &h.patNum, &h.cwtv, &h.cmwt, &h.flags, &h.special})
@@ -202,7 +202,7 @@ music::Opened Module::Parse(const music::Data& data) {
     std::ranges::copy(rest.take(std::min(rest.left(), m.midiData.size())), m.midiData.begin());
   if (h.special & Header::Message && messageAt) {
     const Bytes text = from(file, messageAt);
-    m.message = midi::Text(text.first(std::min(messageSize, text.size())));
+    m.message = music::Text(text.first(std::min(messageSize, text.size())));
   }
 
   // What the next entry of the tables points at: nothing, where it is 0, and no value where it

@@ -9,10 +9,6 @@
 namespace zerovura::med {
 namespace {
 
-bool begins(Bytes data, std::string_view mark, size_t at = 0) {
-  return data.size() >= at + mark.size() && std::ranges::equal(data.subspan(at, mark.size()), mark);
-}
-
 struct Sound {
   Bytes samples;
   uint32_t start = 0, length = 0;  // of the loop
@@ -20,17 +16,18 @@ struct Sound {
 
 // The sound of an IFF file with a sample of 8 bits.
 std::optional<Sound> read8SVX(Bytes file) {
-  if (!begins(file, "FORM") || !begins(file, "8SVX", 8)) return {};
-  base::ByteReader r(file.subspan(12));
+  base::ByteReader r(file);
+  const Bytes head = r.take(12);
+  if (!base::textof(head).starts_with("FORM") || !base::textof(head).ends_with("8SVX")) return {};
   uint64_t once = 0, repeated = 0;
   while (r.left() >= 8) {
-    const Bytes type = r.take(4);
+    const std::string_view type = base::textof(r.take(4));
     const size_t size = r.be<uint32_t>();
     const Bytes body = r.take(std::min(size, r.left()));
-    if (begins(type, "VHDR") && size >= 8) {
+    if (type == "VHDR" && size >= 8) {
       once = base::beat<uint32_t>(body, 0);
       repeated = base::beat<uint32_t>(body, 4);
-    } else if (begins(type, "BODY")) {
+    } else if (type == "BODY") {
       Sound sound{body};
       if (once + repeated > 0 && body.size() >= once + repeated)
         sound.samples = body.first(once + repeated);
@@ -56,7 +53,7 @@ bool loadExternal(int64_t old, Instrument& in, const std::string& name, music::F
   const Bytes data = *file;
 
   const int type = int16_t(base::beat<uint16_t>(data, 4));
-  if (old == 4 && data.size() >= 6 && begins(data, {"MSH\0", 4}) && (type == -1 || type == -2)) {
+  if (old == 4 && data.size() >= 6 && marked(data, "MSH", 0, 0) && (type == -1 || type == -2)) {
     readMSH(in, data, type, limits);
   } else if (auto sound = read8SVX(data)) {
     in.Octaves = {samplesOf(sound->samples)};

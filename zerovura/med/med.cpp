@@ -12,15 +12,11 @@
 namespace zerovura::med {
 namespace {
 
-music::Duration length(double seconds) { return music::Duration(int64_t(seconds * 1e9)); }
-
 // Whether it unpacks to an OctaMED module. Others are known by their mark.
 bool Probe(Bytes data) {
   if (!powerpacker::IsPacked(data)) return false;
   auto file = powerpacker::Unpack(data);
-  return file && file->size() > 3 &&
-         std::ranges::equal(Bytes(*file).first(3), std::string_view("MMD")) && (*file)[3] >= '0' &&
-         (*file)[3] <= '3';
+  return file && marked(*file, "MMD", '0', '3');
 }
 
 }  // namespace
@@ -47,10 +43,10 @@ Module::Measured Module::measure(int64_t song, music::Measuring& work) const {
   while (time < 3600 && !player.stopped() && work.Tick(player.commands())) {
     player.step(time);
     if (player.stopped()) break;
-    if (player.looped()) return {length(time), length(player.loopAt()), true};
+    if (player.looped()) return {music::Seconds(time), music::Seconds(player.loopAt()), true};
     time += player.tickSeconds();
   }
-  return {length(time), {}, false};
+  return {music::Seconds(time), {}, false};
 }
 
 music::Result<std::unique_ptr<music::Stream>> Module::Render(
@@ -59,18 +55,18 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const int64_t rate = options.Rate();
   const music::Song& s = info_.Songs[song];
   const music::Duration again = s.Loops ? s.Length - starts_[song] : music::Duration(0);
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(s.Length, again), "med", [rate, song, self] {
-    const int64_t tracks = self->Songs[song].Tracks;
+  auto start = [this, keep = shared_from_this(), song, rate] {
+    const int64_t tracks = Songs[song].Tracks;
     auto chip = std::make_shared<paula::Paula>(tracks, rate, paula::Model::A1200);
-    auto player = std::make_shared<Player>(*self, song, chip.get());
+    auto player = std::make_shared<Player>(*this, song, chip.get());
     chip->MinPeriod = player->lowestPeriod();
     const float gain = 2 / float(std::max<int64_t>(4, tracks));
-    return std::make_unique<paula::Ticks>(chip, gain, [rate, self, player] {
+    return std::make_unique<paula::Ticks>(chip, gain, [rate, player] {
       player->step();
       return player->stopped() ? 0 : double(rate) * player->tickSeconds();
     });
-  });
+  };
+  return music::NewStream(rate, options.Frames(s.Length, again), "med", start);
 }
 
 void init() {

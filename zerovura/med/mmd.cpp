@@ -7,7 +7,7 @@
 #include "base/words.h"
 #include "zerovura/internal/powerpacker/powerpacker.h"
 #include "zerovura/med/reader.h"
-#include "zerovura/music/latin.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::med {
 namespace {
@@ -62,7 +62,7 @@ class Reader {
 };
 
 std::string Reader::text(uint64_t at, uint64_t size) const {
-  return std::string(base::trim(music::latin(bytes(at, size), 127)));
+  return std::string(base::trim(music::Latin(bytes(at, size), 127)));
 }
 
 Err Reader::read() {
@@ -81,10 +81,8 @@ Err Reader::read() {
 
   uint64_t at = 0;
   while (m_.Songs.size() < kMostSongs && inside(at, kHead)) {
-    const Bytes mark = bytes(at, 3);
-    if (at > 0 && !std::ranges::equal(mark, std::string_view("MCN")) &&
-        !std::ranges::equal(mark, std::string_view("MMD")))
-      break;
+    const std::string_view mark = base::textof(bytes(at, 3));
+    if (at > 0 && mark != "MCN" && mark != "MMD") break;
     Result<Song> next = readSong(at);
     if (!next && m_.Songs.empty()) return next.err();
     if (!next) break;
@@ -390,9 +388,7 @@ Samples samplesOf(Bytes bytes) { return Samples(bytes.begin(), bytes.end()); }
 
 music::Opened ParseIn(const music::Data& data, music::Folder* folder) {
   Bytes file = *data;
-  if (file.size() >= 4 && std::ranges::equal(file.first(3), std::string_view("MED")) &&
-      file[3] >= 2 && file[3] <= 4)
-    return parseOld(file, folder);
+  if (marked(file, "MED", 2, 4)) return parseOld(file, folder);
 
   auto module = std::make_shared<Module>();
   std::vector<uint8_t> unpacked;
@@ -403,8 +399,7 @@ music::Opened ParseIn(const music::Data& data, music::Folder* folder) {
     file = unpacked;
     module->Packed = true;
   }
-  if (file.size() < kHead || !std::ranges::equal(file.first(3), std::string_view("MMD")) ||
-      file[3] < '0' || file[3] > '3')
+  if (file.size() < kHead || !marked(file, "MMD", '0', '3'))
     return Err("not an OctaMED module: no MMD0 to MMD3 header");
   module->Version = file[3] - '0';
   if (Err err = Reader(file, *module).read()) return err;

@@ -358,8 +358,7 @@ Err Old::readMED4Samples(Bytes file) {
     if (type == 0) {
       m.Instruments[l].Octaves = {samplesOf(body)};
     } else if (type == -1 || type == -2) {
-      if (rest.size() < 4 || !std::ranges::equal(rest.first(4), std::string_view("MSH\0", 4)))
-        return Err("a MED4 synthetic instrument is damaged");
+      if (!marked(rest, "MSH", 0, 0)) return Err("a MED4 synthetic instrument is damaged");
       readMSH(m.Instruments[l], rest, type, limits);
     }
   }

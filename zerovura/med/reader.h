@@ -13,6 +13,12 @@ using Bytes = std::span<const uint8_t>;
 inline constexpr base::ErrorValue kEndsEarly{"the MED file ends early"};
 inline constexpr int kMostProgram = 128, kMostWaves = 64;  // of a synthetic instrument
 
+// Whether the data begins with these three letters, and then a byte in this range.
+inline bool marked(Bytes data, std::string_view letters, uint8_t from, uint8_t to) {
+  return data.size() > 3 && base::textof(data).starts_with(letters) && data[3] >= from &&
+         data[3] <= to;
+}
+
 // Reads any MED or OctaMED file. There may be no folder.
 music::Opened ParseIn(const music::Data& data, music::Folder* folder);
 // Those before OctaMED: marked MED and a 2, 3 or 4.

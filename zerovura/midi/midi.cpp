@@ -10,8 +10,8 @@
 
 #include "base/numbers.h"
 #include "zerovura/internal/tonesynth/tonesynth.h"
-#include "zerovura/midi/text/text.h"
 #include "zerovura/music/song.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::midi {
 
@@ -127,7 +127,7 @@ class Player : public music::Renderer, public music::Skipper {
 
 std::string trackName(const Track& track) {
   for (const Event& e : track.Events)
-    if (e.Status == 0xFF && e.Meta == kTrackName) return Text(e.Data);
+    if (e.Status == 0xFF && e.Meta == kTrackName) return music::Text(e.Data);
   return "";
 }
 
@@ -163,9 +163,9 @@ void Music::describe() {
           continue;
         info.Instruments.push_back(GMProgramNames[e.Data[0]]);
       } else if (e.Status == 0xFF && e.Meta == kCopyright && info.Copyright.empty()) {
-        info.Copyright = Text(e.Data);
+        info.Copyright = music::Text(e.Data);
       } else if (e.Status == 0xFF && e.Meta == kText) {
-        const std::string text = Text(e.Data);
+        const std::string text = music::Text(e.Data);
         if (text.empty() || info.Comment.size() + text.size() >= kLongestComment) continue;
         if (!info.Comment.empty()) info.Comment += '\n';
         info.Comment += text;
@@ -179,25 +179,23 @@ music::Result<std::unique_ptr<music::Stream>> Music::Render(
     int64_t song, const music::RenderOptions& options) const {
   if (music::Err err = music::CheckSong(description, song)) return err;
   const int64_t rate = options.Rate();
-  auto self = std::static_pointer_cast<const Music>(shared_from_this());
+  auto start = [this, keep = shared_from_this(), song, rate,
+                factory = options.Synth ? options.Synth : Near] {
+    auto synth = factory ? factory(rate) : nullptr;
+    if (!synth) synth = tonesynth::New(rate);
+    if (auto* reader = dynamic_cast<music::SysExReader*>(synth.get())) {
+      std::vector<std::vector<uint8_t>> all;
+      for (const auto& message : Setup)
+        if (!message.empty() && message[0] == 0xF0) all.push_back(message);
+      for (const Timed& e : seqs_[song].Events)
+        if (e.event->Status == 0xF0) all.push_back(messageOf(*e.event));
+      reader->ReadSysEx(std::vector<std::span<const uint8_t>>(all.begin(), all.end()));
+    }
+    for (const auto& message : Setup) synth->Message(message);
+    return std::make_unique<Player>(seqs_[song], std::move(synth), rate);
+  };
   return music::NewStream(rate, options.Frames(description.Songs[song].Length), description.Format,
-                          [self, song, rate, factory = options.Synth ? options.Synth : Near] {
-                            const Sequence& seq = self->seqs_[song];
-                            auto synth = factory ? factory(rate) : nullptr;
-                            if (!synth) synth = tonesynth::New(rate);
-                            if (auto* reader = dynamic_cast<music::SysExReader*>(synth.get())) {
-                              std::vector<std::vector<uint8_t>> all;
-                              for (const auto& message : self->Setup)
-                                if (!message.empty() && message[0] == 0xF0) all.push_back(message);
-                              for (const Timed& e : seq.Events)
-                                if (e.event->Status == 0xF0) all.push_back(messageOf(*e.event));
-                              const std::vector<std::span<const uint8_t>> views(all.begin(),
-                                                                                all.end());
-                              reader->ReadSysEx(views);
-                            }
-                            for (const auto& message : self->Setup) synth->Message(message);
-                            return std::make_unique<Player>(seq, std::move(synth), rate);
-                          });
+                          std::move(start));
 }
 
 void init() {

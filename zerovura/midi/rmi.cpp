@@ -4,28 +4,24 @@
 #include <map>
 
 #include "zerovura/midi/midi.h"
-#include "zerovura/midi/text/text.h"
 #include "zerovura/music/riff.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::midi {
 using riff::Bytes;
 
 music::Result<RMI> ParseRMI(const music::Data& data) {
-  const Bytes file = *data;
-  const std::string_view head = base::textof(file.first(std::min<size_t>(file.size(), 12)));
-  if (head.size() < 12 || !head.starts_with("RIFF") || !head.ends_with("RMID"))
-    return music::Err("not a RIFF MIDI file: no RIFF RMID header");
-  const uint64_t end = std::max<uint64_t>(8 + uint64_t(base::le<uint32_t>(&file[4])), 12);
+  const Bytes file = riff::file(*data, "RMID");
+  if (file.empty()) return music::Err("not a RIFF MIDI file: no RIFF RMID header");
 
   RMI rmi;
   std::optional<Bytes> smf;
   std::map<std::string_view, std::string> texts;
-  for (const riff::Chunk& c :
-       riff::chunks(file.first(std::min<uint64_t>(end, file.size())).subspan(12))) {
+  for (const riff::Chunk& c : riff::chunks(file.subspan(12))) {
     if (c.id == "data" && !smf) smf = c.body;
     if (c.list("INFO")) {
       for (const riff::Chunk& t : riff::chunks(c.items())) {
-        const std::string text = TextToZero(t.body);
+        const std::string text = music::TextToZero(t.body);
         if (!text.empty()) texts[t.id] = text;
       }
     }

@@ -98,7 +98,7 @@ Result<Track> TrackReader::read(size_t most) {
 }  // namespace
 
 Result<File> Parse(Bytes data, music::Data bytes) {
-  if (data.size() < 8 || !std::ranges::equal(data.first(4), std::string_view("MThd")))
+  if (data.size() < 8 || !base::textof(data).starts_with("MThd"))
     return music::Err("not a Standard MIDI File: no MThd header");
   const uint32_t head = base::be<uint32_t>(&data[4]);
   if (head < 6 || data.size() - 8 < head)
@@ -118,7 +118,7 @@ Result<File> Parse(Bytes data, music::Data bytes) {
   size_t events = 0;
   for (Bytes rest = data.subspan(8 + head); rest.size() >= 8;) {
     const size_t size = std::min<size_t>(base::be<uint32_t>(&rest[4]), rest.size() - 8);
-    if (std::ranges::equal(rest.first(4), std::string_view("MTrk"))) {
+    if (base::textof(rest).starts_with("MTrk")) {
       auto track = TrackReader(rest.subspan(8, size)).read(File::kMostEvents - events);
       if (!track) return base::wrap(fmt::format("track {}", file.Tracks.size() + 1), track.err());
       events += track->Events.size();

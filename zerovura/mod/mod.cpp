@@ -10,7 +10,7 @@
 #include "base/bytes.h"
 #include "zerovura/internal/paula/ticks.h"
 #include "zerovura/mod/player.h"
-#include "zerovura/music/latin.h"
+#include "zerovura/music/text.h"
 
 namespace zerovura::mod {
 namespace {
@@ -36,7 +36,7 @@ int channelsOf(std::string_view tag) {
 }
 
 std::string_view tagOf(Bytes data) {
-  return data.size() < kHead ? "" : std::string_view(reinterpret_cast<const char*>(&data[1080]), 4);
+  return data.size() < kHead ? "" : base::textof(data.subspan(1080, 4));
 }
 
 // Whether a file without a mark looks like a module with 15 samples.
@@ -59,7 +59,7 @@ bool probe15(Bytes data) {
 }
 
 // It keeps the control characters from 127 on.
-std::string name(Bytes bytes) { return music::latin(bytes, 126); }
+std::string name(Bytes bytes) { return music::Latin(bytes, 126); }
 
 }  // namespace
 
@@ -220,18 +220,17 @@ void Module::measure() {
   music::Measuring work;
   Player player(*this, nullptr);
   double time = 0;
-  auto length = [](double seconds) { return music::Duration(int64_t(seconds * 1e9)); };
   while (time < 3600 && work.Tick(Channels)) {
     player.step(time);
     if (player.stopped()) break;
     if (player.looped()) {
       song_.Loops = true;
-      start_ = length(player.loopAt());
+      start_ = music::Seconds(player.loopAt());
       break;
     }
     time += player.tickSeconds();
   }
-  song_.Length = length(time);
+  song_.Length = music::Seconds(time);
 }
 
 music::Info Module::info() const {
@@ -245,17 +244,17 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   if (music::Err err = music::CheckSong(info(), song)) return err;
   const int64_t rate = options.Rate();
   const music::Duration again = song_.Loops ? song_.Length - start_ : music::Duration(0);
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(song_.Length, again), "mod", [rate, self] {
-    auto chip = std::make_shared<paula::Paula>(self->Channels, rate, paula::Model::A1200);
-    if (self->Extended) chip->MinPeriod = kExtendedPeriod;
-    auto player = std::make_shared<Player>(*self, chip.get());
-    const float gain = 2 / float(std::max(4, self->Channels));
-    return std::make_unique<paula::Ticks>(chip, gain, [rate, self, player] {
+  auto start = [this, keep = shared_from_this(), rate] {
+    auto chip = std::make_shared<paula::Paula>(Channels, rate, paula::Model::A1200);
+    if (Extended) chip->MinPeriod = kExtendedPeriod;
+    auto player = std::make_shared<Player>(*this, chip.get());
+    const float gain = 2 / float(std::max(4, Channels));
+    return std::make_unique<paula::Ticks>(chip, gain, [rate, player] {
       if (!player->stopped()) player->step();
       return player->stopped() ? 0 : double(rate) * player->tickSeconds();
     });
-  });
+  };
+  return music::NewStream(rate, options.Frames(song_.Length, again), "mod", start);
 }
 
 void init() {

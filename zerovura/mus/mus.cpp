@@ -167,7 +167,7 @@ music::Opened open(const music::Data& data) {
 }  // namespace
 
 music::Result<midi::File> Convert(Bytes data) {
-  if (data.size() < kHead || !std::ranges::equal(data.first(4), kMark))
+  if (data.size() < kHead || !base::textof(data).starts_with(kMark))
     return Err("not a MUS score: no MUS header");
   const size_t start = base::le<uint16_t>(&data[6]);
   if (start > data.size()) return Err("the MUS score starts past the end of the file");

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "zerovura/music/fold.h"
-#include "zerovura/music/latin.h"
 #include "zerovura/music/players_test.h"
 #include "zoruduzo/format/source.h"
 
@@ -131,14 +130,6 @@ TEST(Banks, AreAskedInOrder) {
   EXPECT_TRUE(SynthNear(&folder));
   EXPECT_FALSE(SynthNear(nullptr));
   EXPECT_EQ(asked, "ab");
-}
-
-TEST(Latin, ReadsNames) {
-  const std::string_view name("A\1 song\x7F \x85\xE9  \0x", 15);
-  EXPECT_EQ(latin(base::bytesof(name)), "A song é");
-  EXPECT_EQ(latin(base::bytesof(name), 126), "A song\x7F \u0085é");
-  EXPECT_EQ(latin(base::bytesof(name.substr(0, 3))), "A");
-  EXPECT_EQ(latin({}), "");
 }
 
 }  // namespace

@@ -22,6 +22,14 @@ struct Chunk {
   Bytes items() const { return body.subspan(4); }
 };
 
+// A whole file of this type, without what may stand behind its end; others give nothing.
+inline Bytes file(Bytes b, std::string_view type) {
+  const std::string_view head = base::textof(b.first(std::min<size_t>(b.size(), 12)));
+  if (head.size() < 12 || !head.starts_with("RIFF") || !head.ends_with(type)) return {};
+  const uint64_t end = std::max<uint64_t>(8 + uint64_t(base::le<uint32_t>(&b[4])), 12);
+  return b.first(std::min<uint64_t>(end, b.size()));
+}
+
 inline std::vector<Chunk> chunks(Bytes b) {
   std::vector<Chunk> all;
   while (b.size() >= 8) {

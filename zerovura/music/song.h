@@ -36,6 +36,9 @@ struct Skipper {
 std::unique_ptr<Stream> NewStream(int64_t rate, int64_t frames, std::string codec,
                                   std::function<std::unique_ptr<Renderer>()> start);
 
+// A length of so many seconds.
+inline Duration Seconds(double seconds) { return Duration(int64_t(seconds * 1e9)); }
+
 // Songs are measured by playing them silently, and both their tempo and their jumps come
 // from the file, so a few bytes could keep a player busy for minutes. All songs of a file
 // share one Measuring. When it is used up, the song counts as one without an end.

@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 #include "zerovura/internal/paula/ticks.h"
-#include "zerovura/music/latin.h"
+#include "zerovura/music/text.h"
 #include "zerovura/okt/player.h"
 
 namespace zerovura::okt {
@@ -40,7 +40,7 @@ std::vector<Stored> samples(Bytes body) {
   std::vector<Stored> all;
   for (; body.size() >= 32 && all.size() < kMostSamples; body = body.subspan(32)) {
     auto word = [&](size_t at) { return int(base::be<uint16_t>(&body[at])); };
-    Stored s{.sample = {.Name = music::latin(body.first(20)),
+    Stored s{.sample = {.Name = music::Latin(body.first(20)),
                         .Volume = std::min(word(28), 64),
                         .Type = word(30)},
              .length = base::be<uint32_t>(&body[20]) & ~1u};
@@ -68,9 +68,7 @@ std::vector<Row> pattern(Bytes body, size_t channels) {
 
 music::Opened Module::Parse(const music::Data& data) {
   base::ByteReader r(*data);
-  const Bytes mark = r.take(8);
-  if (!std::ranges::equal(mark, std::string_view("OKTASONG")))
-    return music::Err("okt: not an Oktalyzer module");
+  if (base::textof(r.take(8)) != "OKTASONG") return music::Err("okt: not an Oktalyzer module");
 
   auto module = std::make_shared<Module>();
   Module& m = *module;
@@ -79,28 +77,27 @@ music::Opened Module::Parse(const music::Data& data) {
   size_t length = 0;
   bool sampled = false;
   while (r.left() >= 8) {
-    const Bytes type = r.take(4);
+    const std::string_view type = base::textof(r.take(4));
     const uint32_t size = r.be<uint32_t>();
     const Bytes body = r.take(std::min<size_t>(size, r.left()));
-    auto is = [&](std::string_view name) { return std::ranges::equal(type, name); };
-    if (is("CMOD") && m.Channels.empty() && body.size() >= 8) {
+    if (type == "CMOD" && m.Channels.empty() && body.size() >= 8) {
       m.Channels = channels(body);
-    } else if (is("SAMP") && !sampled) {
+    } else if (type == "SAMP" && !sampled) {
       directory = samples(body);
       sampled = true;
-    } else if (is("SPEE") && body.size() >= 2) {
+    } else if (type == "SPEE" && body.size() >= 2) {
       m.Speed = std::clamp<int>(base::be<uint16_t>(body.data()), 1, 255);
-    } else if (is("PLEN") && body.size() >= 2) {
+    } else if (type == "PLEN" && body.size() >= 2) {
       length = base::be<uint16_t>(body.data());
-    } else if (is("PATT")) {
+    } else if (type == "PATT") {
       m.Order.clear();
       for (uint8_t pattern : body) {
         if (pattern == 255) break;
         m.Order.push_back(pattern == 254 ? -1 : pattern);
       }
-    } else if (is("PBOD") && patterns.size() < kMostPatterns) {
+    } else if (type == "PBOD" && patterns.size() < kMostPatterns) {
       patterns.push_back(body);
-    } else if (is("SBOD") && !body.empty()) {
+    } else if (type == "SBOD" && !body.empty()) {
       bodies.push_back(body);
     }
   }
@@ -157,18 +154,18 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   const int64_t rate = options.Rate();
   const music::Duration length = info_.Songs[0].Length;
   const music::Duration again = info_.Songs[0].Loops ? length - start_ : music::Duration(0);
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(length, again), "okt", [rate, self] {
-    const auto channels = std::ssize(self->Channels);
+  auto start = [this, keep = shared_from_this(), rate] {
+    const auto channels = std::ssize(Channels);
     auto chip = std::make_shared<paula::Paula>(channels, rate, paula::Model::A1200);
-    auto player = std::make_shared<Player>(*self, chip.get());
+    auto player = std::make_shared<Player>(*this, chip.get());
     const float gain = 2 / float(std::max<int64_t>(4, channels));
-    return std::make_unique<paula::Ticks>(chip, gain, [rate, self, player] {
+    return std::make_unique<paula::Ticks>(chip, gain, [rate, player] {
       if (player->position() < 0) return 0.;
       player->step();
       return double(rate) * 0.02;
     });
-  });
+  };
+  return music::NewStream(rate, options.Frames(length, again), "okt", start);
 }
 
 void init() {

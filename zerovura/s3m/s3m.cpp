@@ -9,7 +9,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "zerovura/midi/text/text.h"
+#include "zerovura/music/text.h"
 #include "zerovura/s3m/player.h"
 
 namespace zerovura::s3m {
@@ -22,7 +22,7 @@ constexpr size_t kHead = 96;
 constexpr uint32_t kLongest = 64000, kBehind = 512;  // bytes of a sample, and what follows it
 
 bool probe(Bytes data) {
-  return data.size() >= kHead && std::ranges::equal(data.subspan(44, 4), std::string_view("SCRM"));
+  return data.size() >= kHead && base::textof(data.subspan(44, 4)) == "SCRM";
 }
 
 // `size` bytes from a place; those that the file lacks are 0.
@@ -70,7 +70,7 @@ music::Opened Module::Parse(const music::Data& data) {
   Module& m = *module;
   Header& h = m.h;
   auto word = [&](size_t at) { return int(base::leat<uint16_t>(file, at)); };
-  h.name = midi::TextToZero(file.first(28));
+  h.name = music::TextToZero(file.first(28));
   h.ordnum = word(32);
   h.insnum = word(34);
   h.patnum = word(36);
@@ -128,7 +128,7 @@ Err Module::readInstrument(Bytes file, size_t at, Sample& s) const {
        .looped = bool(head[31] & 1),
        .c2spd = number(32),
        .guspos = word(40),
-       .name = midi::TextToZero(Bytes(head).subspan(48, 28))};
+       .name = music::TextToZero(Bytes(head).subspan(48, 28))};
   if (s.typ != 1) return {};
   if (word(14)) {
     const size_t place = size_t(head[13] << 16 | word(14)) * 16;
@@ -176,8 +176,7 @@ void Module::describe() {
        time += player.tickLength()) {
     player.tick();
     if (player.repeats()) {
-      info_.Songs[0] = {.Length = music::Duration(int64_t(double(time) * 1e9 / 4294967296.)),
-                        .Loops = true};
+      info_.Songs[0] = {.Length = music::Seconds(double(time) / 4294967296.), .Loops = true};
       return;
     }
     if (!player.tickLength()) return;
@@ -189,9 +188,8 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   if (Err err = music::CheckSong(info_, song)) return err;
   const int64_t rate = options.Rate();
   const music::Duration length = info_.Songs[0].Length;
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(length, length), "s3m", [self, rate] {
-    auto player = std::make_shared<Player>(*self, rate);
+  auto start = [this, keep = shared_from_this(), rate] {
+    auto player = std::make_shared<Player>(*this, rate);
     return std::make_unique<music::Blocks>(
         [player, left = uint64_t(0), tick = std::vector<float>()]() mutable {
           constexpr uint64_t kFrame = uint64_t(1) << 32;
@@ -205,7 +203,8 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
           player->render(tick);
           return std::span<const float>(tick);
         });
-  });
+  };
+  return music::NewStream(rate, options.Frames(length, length), "s3m", start);
 }
 
 void init() {

@@ -19,9 +19,9 @@ constexpr size_t kTables = 512;     // the header's end
 constexpr uint32_t kMostPointers = 128;
 
 bool IsMusicData(std::span<const uint8_t> data) {
-  const std::string_view head(reinterpret_cast<const char*>(data.data()),
-                              std::min<size_t>(data.size(), 9));
-  return head == "TFMX-SONG" || head == "TFMX_SONG" || head.starts_with("tfmxsong");
+  const std::string_view text = base::textof(data);
+  return text.starts_with("TFMX-SONG") || text.starts_with("TFMX_SONG") ||
+         text.starts_with("tfmxsong");
 }
 
 std::string lower(std::string text) {
@@ -181,7 +181,7 @@ void Module::describe() {
       player.step();
       seconds += 1 / player.rate();
       if (!player.ended() && !player.over()) continue;
-      song.Length = music::Duration(int64_t(seconds * 1e9));
+      song.Length = music::Seconds(seconds);
       song.Loops = player.ended();
       break;
     }
@@ -195,15 +195,15 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   if (music::Err err = music::CheckSong(info_, song)) return err;
   const int64_t rate = options.Rate();
   const music::Duration length = info_.Songs[song].Length;
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, options.Frames(length, length), "tfmx", [rate, song, self] {
+  auto start = [this, keep = shared_from_this(), song, rate] {
     auto chip = std::make_shared<paula::Paula>(4, rate, paula::Model::A1200);
-    auto player = std::make_shared<Player>(*self, int(song), chip.get());
-    return std::make_unique<paula::Ticks>(chip, 0.5f, [rate, self, player] {
+    auto player = std::make_shared<Player>(*this, int(song), chip.get());
+    return std::make_unique<paula::Ticks>(chip, 0.5f, [rate, player] {
       player->step();
       return double(rate) / player->rate();
     });
-  });
+  };
+  return music::NewStream(rate, options.Frames(length, length), "tfmx", start);
 }
 
 void init() {

@@ -7,7 +7,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "zerovura/midi/text/text.h"
+#include "zerovura/music/text.h"
 #include "zerovura/xm/player.h"
 
 namespace zerovura::xm {
@@ -18,11 +18,6 @@ using Bytes = std::span<const uint8_t>;
 
 constexpr std::string_view kMagic = "Extended Module: ";
 constexpr size_t kHead = 336, kInstrumentHead = 263, kSampleHead = 40;
-
-void clampLoop(Sample& s) {
-  s.repS = std::clamp(s.repS, 0, s.len);
-  s.repL = std::clamp(s.repL, 0, s.len - s.repS);
-}
 
 // Writes the sample behind the loop, or behind the end, that the mixer goes on to.
 void fix(Sample& s) {
@@ -81,8 +76,8 @@ Err Module::Reader::read() {
   if (start < 0 || start >= std::ssize(file_)) return short_;
   r_.skip(start);
 
-  m_.name = midi::TextToZero(file_.subspan(17, 20));
-  m_.tracker = midi::TextToZero(file_.subspan(38, 20));
+  m_.name = music::TextToZero(file_.subspan(17, 20));
+  m_.tracker = music::TextToZero(file_.subspan(38, 20));
   m_.len = std::min(word(64), 256);
   m_.repS = word(66);
   if (m_.repS > m_.len || m_.repS >= 256) m_.repS = 0;
@@ -126,7 +121,7 @@ Err Module::Reader::instrument(int i) {
 
   m_.instr[i] = std::make_unique<Instrument>();
   Instrument& in = *m_.instr[i];
-  in.name = midi::TextToZero(name);
+  in.name = music::TextToZero(name);
   in.antSamp = count;
   std::ranges::copy(h.take(96), in.ta.begin());
   Envelope *v = &in.volume, *p = &in.panning;
@@ -150,7 +145,7 @@ Err Module::Reader::instrument(int i) {
     s.pan = number();
     s.relTon = int8_t(number());
     number();
-    s.name = midi::TextToZero(upto(22));
+    s.name = music::TextToZero(upto(22));
   }
   return {};
 }
@@ -211,7 +206,8 @@ void Module::Reader::sample(Sample& s) {
     }
   }
   s.len = std::max(s.len, 0);
-  clampLoop(s);
+  s.repS = std::clamp(s.repS, 0, s.len);
+  s.repL = std::clamp(s.repL, 0, s.len - s.repS);
   fix(s);
 }
 
@@ -239,8 +235,7 @@ void Module::describe() {
     player.tick();
     if (!player.repeats() && !player.stopped()) continue;
     if (player.stopped()) frames += player.tickFrames();
-    info_.Songs[0].Length =
-        music::Duration(int64_t(double(frames) / music::DefaultSampleRate * 1e9));
+    info_.Songs[0].Length = music::Seconds(double(frames) / music::DefaultSampleRate);
     info_.Songs[0].Loops = player.repeats();
     return;
   }
@@ -253,9 +248,8 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
   possible.SampleRate = std::max(options.Rate(), kLowestRate);
   const int64_t rate = possible.SampleRate;
   const music::Duration length = info_.Songs[0].Length;
-  auto self = std::static_pointer_cast<const Module>(shared_from_this());
-  return music::NewStream(rate, possible.Frames(length, length), "xm", [self, rate] {
-    auto player = std::make_shared<Player>(*self, rate);
+  auto start = [this, keep = shared_from_this(), rate] {
+    auto player = std::make_shared<Player>(*this, rate);
     return std::make_unique<music::Blocks>(
         [player, sums = std::vector<int32_t>(), tick = std::vector<float>()]() mutable {
           player->tick();
@@ -265,7 +259,8 @@ music::Result<std::unique_ptr<music::Stream>> Module::Render(
           for (int32_t sum : sums) tick.push_back(float(sum >> 8) / 32768);
           return std::span<const float>(tick);
         });
-  });
+  };
+  return music::NewStream(rate, possible.Frames(length, length), "xm", start);
 }
 
 void init() {

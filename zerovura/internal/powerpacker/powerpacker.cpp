@@ -6,8 +6,7 @@
 
 #include "zerovura/internal/powerpacker/powerpacker.h"
 
-#include <algorithm>
-#include <string_view>
+#include "base/bytes.h"
 
 namespace zerovura::powerpacker {
 namespace {
@@ -60,7 +59,7 @@ class Bits {
 }  // namespace
 
 bool IsPacked(std::span<const uint8_t> data) {
-  return data.size() > kHead + kTail && std::ranges::equal(data.first(4), std::string_view("PP20"));
+  return data.size() > kHead + kTail && base::textof(data).starts_with("PP20");
 }
 
 base::Result<std::vector<uint8_t>> Unpack(std::span<const uint8_t> data) {

@@ -1,11 +1,11 @@
-#include "zerovura/midi/text/text.h"
+#include "zerovura/music/text.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/words.h"
 
-namespace zerovura::midi {
+namespace zerovura::music {
 
 std::string Text(std::span<const uint8_t> bytes) {
   std::string text(bytes.begin(), bytes.end());
@@ -25,4 +25,14 @@ std::string TextToZero(std::span<const uint8_t> bytes) {
   return Text(bytes.first(std::ranges::find(bytes, 0) - bytes.begin()));
 }
 
-}  // namespace zerovura::midi
+std::string Latin(std::span<const uint8_t> bytes, int last) {
+  std::string name;
+  for (uint8_t c : bytes) {
+    if (c == 0) break;
+    if (c >= 32 && (c < 127 || c > last)) base::appendrune(name, c);
+  }
+  name.resize(name.find_last_not_of(' ') + 1);
+  return name;
+}
+
+}  // namespace zerovura::music

@@ -1,10 +1,10 @@
-#include "zerovura/midi/text/text.h"
+#include "zerovura/music/text.h"
 
 #include <gtest/gtest.h>
 
 #include "base/bytes.h"
 
-namespace zerovura::midi {
+namespace zerovura::music {
 namespace {
 
 TEST(Text, IsReadInEitherEncoding) {
@@ -21,5 +21,13 @@ TEST(Text, IsReadInEitherEncoding) {
   for (auto& [bytes, want] : cases) EXPECT_EQ(Text(base::bytesof(bytes)), want);
 }
 
+TEST(Latin, ReadsNames) {
+  const std::string_view name("A\1 song\x7F \x85\xE9  \0x", 15);
+  EXPECT_EQ(Latin(base::bytesof(name)), "A song é");
+  EXPECT_EQ(Latin(base::bytesof(name), 126), "A song\x7F \u0085é");
+  EXPECT_EQ(Latin(base::bytesof(name.substr(0, 3))), "A");
+  EXPECT_EQ(Latin({}), "");
+}
+
 }  // namespace
-}  // namespace zerovura::midi
+}  // namespace zerovura::music
