@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <tuple>
 
-#include "base/text.h"
 #include "base/words.h"
 #include "zerovura/music/riff.h"
+#include "zerovura/music/text.h"
 #include "zerovura/sf2/bank.h"
 
 namespace zerovura::sf2 {
@@ -26,14 +26,8 @@ constexpr int kShortest = -12000;  // timecents; DLS writes less for none
 
 int32_t sle32(const uint8_t* p) { return int32_t(le<uint32_t>(p)); }
 
-std::string zstr(Bytes bytes) {
-  std::string text;
-  for (uint8_t byte : bytes) {
-    if (byte == 0) break;
-    if (byte >= 32) base::appendrune(text, byte);
-  }
-  return std::string(base::trim(text));
-}
+// It keeps the control characters from 127 on.
+std::string zstr(Bytes bytes) { return std::string(base::trim(music::Latin(bytes, 126))); }
 
 // ---- Conditions ----
 
@@ -62,6 +56,42 @@ auto find(const List& list, const Key& key) {
   return entry == std::end(list) ? std::nullopt : std::optional(entry->second);
 }
 
+// What an operation on two numbers gives; nothing where it can't be.
+std::optional<uint32_t> calculated(int operation, uint32_t x, uint32_t y) {
+  switch (operation) {
+    case 1:
+      return x & y;
+    case 2:
+      return x | y;
+    case 3:
+      return x ^ y;
+    case 4:
+      return x + y;
+    case 5:
+      return x - y;
+    case 6:
+      return x * y;
+    case 7:
+      return y ? std::optional(x / y) : std::nullopt;
+    case 8:
+      return x && y;
+    case 9:
+      return x || y;
+    case 10:
+      return x < y;
+    case 11:
+      return x <= y;
+    case 12:
+      return x > y;
+    case 13:
+      return x >= y;
+    case 14:
+      return x == y;
+    default:
+      return {};
+  }
+}
+
 // Runs a condition's program for a stack of numbers; what it cannot run is false.
 bool cdl(Bytes program) {
   std::vector<uint32_t> stack;
@@ -73,57 +103,8 @@ bool cdl(Bytes program) {
   };
   while (r.left() >= 2) {
     const int op = r.le<uint16_t>();
-    uint32_t v = 0;
-    if (op >= 1 && op <= 14) {
-      if (stack.size() < 2) return false;
-      const uint32_t x = pop(), y = pop();
-      switch (op) {
-        case 1:
-          v = x & y;
-          break;
-        case 2:
-          v = x | y;
-          break;
-        case 3:
-          v = x ^ y;
-          break;
-        case 4:
-          v = x + y;
-          break;
-        case 5:
-          v = x - y;
-          break;
-        case 6:
-          v = x * y;
-          break;
-        case 7:
-          if (y == 0) return false;
-          v = x / y;
-          break;
-        case 8:
-          v = x && y;
-          break;
-        case 9:
-          v = x || y;
-          break;
-        case 10:
-          v = x < y;
-          break;
-        case 11:
-          v = x <= y;
-          break;
-        case 12:
-          v = x > y;
-          break;
-        case 13:
-          v = x >= y;
-          break;
-        case 14:
-          v = x == y;
-          break;
-      }
-    } else if (op == 15) {
-      if (stack.empty()) return false;
+    std::optional<uint32_t> v;
+    if (op == 15 && !stack.empty()) {
       v = !pop();
     } else if (op == 16) {
       v = r.le<uint32_t>();
@@ -132,11 +113,12 @@ bool cdl(Bytes program) {
       std::ranges::copy(r.take(id.size()), id.begin());
       const auto answer = find(dlsQueries, id);
       v = op == 18 ? answer.has_value() : answer.value_or(0);
-    } else {
-      return false;
+    } else if (stack.size() >= 2) {
+      const uint32_t x = pop(), y = pop();
+      v = calculated(op, x, y);
     }
-    if (r.truncated() || stack.size() == 64) return false;
-    stack.push_back(v);
+    if (!v || r.truncated() || stack.size() == 64) return false;
+    stack.push_back(*v);
   }
   return !stack.empty() && stack.back();
 }
@@ -334,7 +316,7 @@ void Wave::readWsmp(Bytes b) {
 
 class Loader {
  public:
-  base::Result<std::shared_ptr<const Bank>> load(Bytes file);
+  base::Result<std::shared_ptr<const Bank>> load(Bytes data);
 
  private:
   base::Err dlsWaves(Bytes pool, Bytes table);
@@ -484,13 +466,10 @@ void Loader::dlsInstrument(Bytes list) {
   bank_->byProg.try_emplace(made.Bank * 128 + made.Program, &made);
 }
 
-base::Result<std::shared_ptr<const Bank>> Loader::load(Bytes file) {
-  const std::string_view start = base::textof(file.first(std::min<size_t>(file.size(), 12)));
-  if (!start.starts_with("RIFF") || start.size() < 12 || !start.ends_with("DLS "))
-    return base::Err("not a DLS bank: no RIFF DLS header");
-  if (file.size() > MaxDLSFileSize) return base::Err("the DLS bank is over 256 MiB");
-  const uint64_t end = std::max<uint64_t>(uint64_t(le<uint32_t>(&file[4])) + 8, 12);
-  file = file.first(std::min<uint64_t>(end, file.size()));
+base::Result<std::shared_ptr<const Bank>> Loader::load(Bytes data) {
+  const Bytes file = riff::file(data, "DLS ");
+  if (file.empty()) return base::Err("not a DLS bank: no RIFF DLS header");
+  if (data.size() > MaxDLSFileSize) return base::Err("the DLS bank is over 256 MiB");
   spare_ = file.size();
   unread_ = 4 * file.size();
   bank_->Version = "DLS";

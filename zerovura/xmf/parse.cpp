@@ -9,6 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "zerovura/music/riff.h"
 #include "zerovura/xmf/xmf.h"
 
 namespace zerovura::xmf {
@@ -82,11 +83,8 @@ Err Parser::resource(Resource found, bool packed, uint64_t size) {
     if (!data) return data.err();
     found = {*data, **data};
   }
-  const std::string_view text =
-      base::textof(found.bytes.first(std::min<size_t>(found.bytes.size(), 12)));
-  const bool dls = text.starts_with("RIFF") && text.ends_with("DLS ") && text.size() == 12;
-  if (dls && !file_.DLS.owner) file_.DLS = found;
-  if (text.starts_with("MThd") && !file_.SMF.owner) file_.SMF = found;
+  if (!file_.DLS.owner && !riff::file(found.bytes, "DLS ").empty()) file_.DLS = found;
+  if (!file_.SMF.owner && base::textof(found.bytes).starts_with("MThd")) file_.SMF = found;
   return {};
 }
 
