@@ -43,30 +43,30 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
   uint32_t op = bits(d.w, 21, 4), type = bits(d.w, 5, 2);
   switch (unsigned(d.gidx)) {
     case Const: r(c, d.rd) = d.imm; break;
-    case datacode(Mov, Plain): r(c, d.rd) = r(c, d.rm); break;
-    case datacode(Add, Immediate): r(c, d.rd) = r(c, d.rn) + d.imm; break;
-    case datacode(Sub, Immediate): r(c, d.rd) = r(c, d.rn) - d.imm; break;
-    case datacode(Add, Plain): r(c, d.rd) = r(c, d.rn) + r(c, d.rm); break;
-    case datacode(And, Immediate) ... datacode(Eor, Immediate):
-    case datacode(Rsb, Immediate):
-    case datacode(Adc, Immediate) ... datacode(Mvn, Immediate):
+    case alucode(Mov, Plain): r(c, d.rd) = r(c, d.rm); break;
+    case alucode(Add, Immediate): r(c, d.rd) = r(c, d.rn) + d.imm; break;
+    case alucode(Sub, Immediate): r(c, d.rd) = r(c, d.rn) - d.imm; break;
+    case alucode(Add, Plain): r(c, d.rd) = r(c, d.rn) + r(c, d.rm); break;
+    case alucode(And, Immediate) ... alucode(Eor, Immediate):
+    case alucode(Rsb, Immediate):
+    case alucode(Adc, Immediate) ... alucode(Mvn, Immediate):
       r(c, d.rd) = alu(op, r(c, d.rn), d.imm, c.C).v;
       break;
-    case datacode(And, Plain) ... datacode(Rsb, Plain):
-    case datacode(Adc, Plain) ... datacode(Orr, Plain):
-    case datacode(Bic, Plain) ... datacode(Mvn, Plain):
+    case alucode(And, Plain) ... alucode(Rsb, Plain):
+    case alucode(Adc, Plain) ... alucode(Orr, Plain):
+    case alucode(Bic, Plain) ... alucode(Mvn, Plain):
       r(c, d.rd) = alu(op, r(c, d.rn), r(c, d.rm), c.C).v;
       break;
-    case datacode(And, Shifted) ... Flagged - 1:
+    case alucode(And, Shifted) ... AluS - 1:
       r(c, d.rd) = alu(op, r(c, d.rn), shift(r(c, d.rm), type, d.sh).v, c.C).v;
       break;
-    case ByRegister ... Mul - 1: {
+    case AluR ... Mul - 1: {
       uint32_t y = shiftReg(r(c, d.rm), type, r(c, d.rs) & 0xFF, false).v;
       r(c, d.rd) = alu(op, r(c, d.rn), y, c.C).v;
       break;
     }
-    case datacode(Cmp, Immediate, true): compareInts(c, r(c, d.rn), d.imm); break;
-    case datacode(Cmp, Plain, true): compareInts(c, r(c, d.rn), r(c, d.rm)); break;
+    case alucode(Cmp, Immediate, true): compareInts(c, r(c, d.rn), d.imm); break;
+    case alucode(Cmp, Plain, true): compareInts(c, r(c, d.rn), r(c, d.rm)); break;
     case Mul: r(c, d.rn) = r(c, d.rm) * r(c, d.rs); break;
     case Mla: r(c, d.rn) = r(c, d.rm) * r(c, d.rs) + r(c, d.rd); break;
     case MovT: r(c, d.rd) = (r(c, d.rd) & 0xFFFF) | d.imm; break;

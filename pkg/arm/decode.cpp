@@ -25,7 +25,7 @@ void give(gslot& d, Kind kind, unsigned code = Call) {
 void dataproc(gslot& d, unsigned form) {
   unsigned op = bits(d.w, 21, 4);
   bool flagged = bit(d.w, 20);
-  give(d, Compute, datacode(op, form, flagged));
+  give(d, Compute, alucode(op, form, flagged));
   if (form != Immediate) return;
   if (flagged && d.rs) d.rs = uint8_t(2 | d.imm >> 31);  // C changes, to this
   if (flagged || (op != Mov && op != Mvn)) return;
@@ -89,7 +89,7 @@ void registers(gslot& d) {
   } else if (r15 || (bit(w, 4) && is15(d.rs))) {
     return;
   } else if (bit(w, 4)) {
-    give(d, Shifting, setflags ? unsigned(Call) : ByRegister + 16 * type + bits(w, 21, 4));
+    give(d, Shifting, setflags ? unsigned(Call) : AluR + 16 * type + bits(w, 21, 4));
   } else if (d.sh) {
     dataproc(d, Shifted + type);
   } else if (type == Lsl) {

@@ -14,9 +14,9 @@ namespace arm {
 // opcodes, shifts and forms as alu.h lists them.
 enum Code : uint16_t {
   Untranslated, Link, Call, Jump, Condition, Const,
-  Data, Flagged = Data + 96,                   // + 16 * form + opcode; the second sets flags
-  ByRegister = Flagged + 96,                   // + 16 * shift + opcode, by an amount in a register
-  Mul = ByRegister + 64, Mla, Umull, Smull, MovT, Uxtb, Ubfx, Sbfx, Bfi, Bfc, Nop,
+  Alu, AluS = Alu + 96,                        // + 16 * form + opcode; the second sets flags
+  AluR = AluS + 96,                            // + 16 * shift + opcode, by an amount in a register
+  Mul = AluR + 64, Mla, Umull, Smull, MovT, Uxtb, Ubfx, Sbfx, Bfi, Bfc, Nop,
   Ldr, LdrR, LdrB, LdrBR, Str, StrB, StrR, StrBR,
   LdrPost, StrPost, LdrBPost, StrBPost, LdrPre, StrPre,
   LdrH, LdrSB = LdrH + 3, LdrSH = LdrSB + 3,   // + 0 offset, 1 register, 2 post-indexed
@@ -33,8 +33,8 @@ enum Code : uint16_t {
 };
 
 // That of data processing.
-constexpr unsigned datacode(unsigned op, unsigned form, bool flagged = false) {
-  return (flagged ? Flagged : Data) + 16 * form + op;
+constexpr unsigned alucode(unsigned op, unsigned form, bool flagged = false) {
+  return (flagged ? AluS : Alu) + 16 * form + op;
 }
 constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 

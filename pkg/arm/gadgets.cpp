@@ -295,19 +295,19 @@ using Table = std::array<Gadget, Codes>;
 
 template <unsigned at, size_t... i>
 constexpr void dataRows(Table& t, std::index_sequence<i...>) {
-  ((t[at + i] = data<i % 16, i / 16, at == Flagged>), ...);
+  ((t[at + i] = data<i % 16, i / 16, at == AluS>), ...);
 }
 template <size_t... i>
 constexpr void shiftRows(Table& t, std::index_sequence<i...>) {
-  ((t[ByRegister + i] = dataByReg<i % 16, i / 16>), ...);
+  ((t[AluR + i] = dataByReg<i % 16, i / 16>), ...);
 }
 
 constexpr Table table() {
   Table t{};
   auto row = [&](unsigned at, auto... gadgets) { ((t[at++] = gadgets), ...); };
   row(Untranslated, leave, leave, leave, jump, condition, plain<constant>);
-  dataRows<Data>(t, std::make_index_sequence<96>());
-  dataRows<Flagged>(t, std::make_index_sequence<96>());
+  dataRows<Alu>(t, std::make_index_sequence<96>());
+  dataRows<AluS>(t, std::make_index_sequence<96>());
   shiftRows(t, std::make_index_sequence<64>());
   row(Mul, plain<mul>, plain<mla>, plain<mull<uint32_t, uint64_t>>, plain<mull<int32_t, int64_t>>,
       plain<movt>, plain<uxtb>, plain<extract<uint32_t>>, plain<extract<int32_t>>, plain<insert>,

@@ -268,7 +268,7 @@ uint8_t Piece::wanted(size_t at, bool* owed) const {
 bool Piece::keepsFlags(const Item& i) const {
   unsigned g = i.s->gidx;
   if (i.kind != LoadStore)
-    return i.kind == Branch || g == Const || g == datacode(Mov, Plain) || g == Nop || sum(*i.s);
+    return i.kind == Branch || g == Const || g == alucode(Mov, Plain) || g == Nop || sum(*i.s);
   if (i.s->tail) return false;
   uint32_t w = i.s->w;
   bool moves = !bit(w, 24) || bit(w, 21);

@@ -72,9 +72,9 @@ void Piece::perform(const Item& i) {
 // A sum that the host can make as it makes addresses: without a copy, and keeping its flags.
 std::optional<Place> Piece::sum(const gslot& s) const {
   unsigned g = s.gidx;
-  bool adds = g == datacode(Add, Immediate), number = adds || g == datacode(Sub, Immediate);
-  bool shifts = g == datacode(Add, Shifted + unsigned(Lsl));
-  if (!number && !shifts && g != datacode(Add, Plain)) return {};
+  bool adds = g == alucode(Add, Immediate), number = adds || g == alucode(Sub, Immediate);
+  bool shifts = g == alucode(Add, Shifted + unsigned(Lsl));
+  if (!number && !shifts && g != alucode(Add, Plain)) return {};
   Place x = R(s.rn), y = R(s.rm);
   if (x.memory || R(s.rd).memory) return {};
   if (number) return at(x.reg, adds ? s.imm : -s.imm);
@@ -86,7 +86,7 @@ void Piece::compute(const gslot& s) {
   unsigned g = s.gidx;
   if (auto where = sum(s)) return a_.lea(R(s.rd).reg, *where);
   if (g == Const) return a_.mov(R(s.rd), s.imm);
-  if (g < ByRegister) return data(s, (g - Data) % (Flagged - Data) / 16);
+  if (g < AluR) return data(s, (g - Alu) % (AluS - Alu) / 16);
 
   switch (g) {
     case Mul: case Mla:
