@@ -1,7 +1,5 @@
 #include "zerovura/fc/fc.h"
 
-#include <algorithm>
-
 #include "zerovura/fc/replay.h"
 #include "zerovura/internal/paula/ticks.h"
 
