@@ -41,7 +41,11 @@ short Hostwait(int fd, short events, milliseconds limit) {
       left = std::max(milliseconds(0), ceil<milliseconds>(end - steady_clock::now()));
     if (quiesce) left = milliseconds(0);
 
-    int n = poll(fds, 2, int(std::min<int64_t>(left.count(), INT32_MAX)));
+    // What comes in some microseconds comes sooner to who is still awake.
+    constexpr int kLooks = 20;
+    int n = 0;
+    for (int i = 0; i < kLooks && n == 0; i++) n = poll(fds, 2, 0);
+    if (n == 0) n = poll(fds, 2, int(std::min<int64_t>(left.count(), INT32_MAX)));
     if (n < 0 && errno != EINTR) Oserror(errno);
     if (n < 0) continue;
     if (fds[0].revents) return fds[0].revents;
