@@ -139,7 +139,7 @@ RGBA renderbadge(uint8_t button, bool latched, float density) {
 }
 
 void television::drawbadge() {
-  if (s_.d.Overlaid()) return hide(s_.d.badge, kBadgeLayer);
+  if (!s_.d.tv() || !rm || s_.d.Overlaid()) return hide(s_.d.badge, kBadgeLayer);
   const float density = s_.d.metrics().density;
   const Vec at = s_.viewport().towindow(rm->x(), rm->y());
   show(s_.d.badge, renderbadge(rm->active(), rm->latched(), density), kBadgeLayer,
