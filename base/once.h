@@ -3,7 +3,8 @@
 
 namespace base {
 
-// The only T. It is never destroyed, since tasks may use it up to the very end.
+// The only T, so a type of the caller's own. It is never destroyed, since tasks may use it up to
+// the very end.
 template <class T>
 T& sole() {
   static T& made = *new T;

@@ -63,8 +63,10 @@ BlockRef qgrab(BlockRef& b, int64_t n) {
 }
 
 static Lock carrierlock;
-// In the order in which they were made; under carrierlock.
-static auto& carriers() { return base::sole<std::vector<const Carrier*>>(); }
+namespace {
+struct Carriers : std::vector<const Carrier*> {};  // in the order in which they were made
+}  // namespace
+static Carriers& carriers() { return base::sole<Carriers>(); }  // under carrierlock
 
 Carrier::Carrier(ChanRef channel, const void* conversation, bool advances)
     : c(std::move(channel)), conversation_(conversation), advances_(advances) {
