@@ -263,11 +263,11 @@ static std::vector<Found> findsome(fsdir& dir, size_t room, size_t fixed) {
 static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
   Ufsinfo& f = c.aux<Ufsinfo>();
   const std::string dir = f.path();
-  if (offset != f.Offset) {
-    if (offset != 0) Error("bad offset in fsdirread");
-    f.Dir = f.Root->opendir(dir);
-    f.Offset = 0;
-  }
+  if (offset == 0)
+    f.Dir->rewind();
+  else if (offset != f.Offset)
+    Error("bad offset in fsdirread");
+  f.Offset = offset;
 
   const std::string place = f.Dir->place(), owner = Eve;
   const size_t fixed = fcall::STATFIXLEN + 3 * owner.size();

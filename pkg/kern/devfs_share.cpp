@@ -185,6 +185,11 @@ bool fsdir::stat(struct stat& st) const {
   return fstatat(dirfd(dir_.get()), entry_->d_name, &st, AT_SYMLINK_NOFOLLOW) == 0;
 }
 
+void fsdir::rewind() {
+  rewinddir(dir_.get());
+  next();
+}
+
 std::string fsdir::place() const { return placeof(dirfd(dir_.get())); }
 
 // ---- Shared folders ----

@@ -62,6 +62,7 @@ class fsdir {
   const char* name();                // null at the end
   bool stat(struct stat& st) const;  // of the entry itself, if it is a link
   void next() { entry_ = nullptr; }
+  void rewind();              // to the first entry that there is now
   std::string place() const;  // the directory's
 
  private:

@@ -391,6 +391,14 @@ TEST_F(Hostfiles, ANewFolderListsWhatHasComeIntoItSince) {
   const File dir(ok(Syscreate("/mnt/new", OREAD, DMDIR | 0777)));
   put("/mnt/new/file", "");
   EXPECT_EQ(names(entries(dir)), "file");
+
+  // Also one that has been read, and was empty.
+  ok(Sysremove("/mnt/new/file"));
+  ok(Sysseek(dir, 0, 0));
+  EXPECT_EQ(names(entries(dir)), "");
+  put("/mnt/new/other", "");
+  ok(Sysseek(dir, 0, 0));
+  EXPECT_EQ(names(entries(dir)), "other");
 }
 
 TEST_F(Hostfiles, WhatIsRemovedMeanwhileIsNotListed) {
