@@ -285,6 +285,7 @@ static int64_t fsdirread(Chan& c, Buffer buf, int64_t offset) {
       used += fcall::ConvD2M(d, buf.subspan(used));
     }
   }
+  if (used == 0 && !buf.empty() && f.Dir->name()) Error(Eshort);  // not the end yet
   f.Offset += int64_t(used);
   return int64_t(used);
 }

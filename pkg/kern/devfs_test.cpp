@@ -385,6 +385,7 @@ TEST_F(Hostfiles, LargeDirectoriesAreListedThroughAnyBuffer) {
     }
     ok(Sysclose(fd));
   }
+  EXPECT_EQ(readerror(File("/mnt", OREAD), 50), Eshort);  // no entry fits, which is not the end
 }
 
 TEST_F(Hostfiles, ANewFolderListsWhatHasComeIntoItSince) {
