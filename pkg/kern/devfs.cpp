@@ -224,9 +224,19 @@ static ChanRef fscreate(ChanRef c, std::string_view name, int omode, uint32_t pe
   return Opened(std::move(c), omode);
 }
 
+// Raises when the name of an open file has gone to another one, which is to keep it.
+static void checkowner(const Ufsinfo& f, const std::string& path) {
+  struct stat own, named;
+  if (!f.Fd) return;
+  if (fstat(f.Fd->fd(), &own) < 0 || !f.Root->stat(path, named)) fsfail();
+  if (own.st_dev != named.st_dev || own.st_ino != named.st_ino) Error(Enonexist);
+}
+
 static void fsremove(Chan& c) {
   Ufsinfo& f = c.aux<Ufsinfo>();
-  f.Root->remove(f.path());
+  const std::string path = f.path();
+  checkowner(f, path);
+  f.Root->remove(path);
 }
 
 static void fsclose(Chan& c) {
@@ -329,6 +339,7 @@ static int64_t fswstat(Chan& c, Bytes packed) {
     f.Mode = d.Mode & 0777;
   }
   if (!d.Name.empty() && d.Name != lastname(path)) {
+    checkowner(f, path);
     f.Root->rename(path, d.Name);
     path.replace(path.rfind('/') + 1, path.npos, d.Name);
     std::lock_guard lock(f.Lk);

@@ -267,6 +267,15 @@ TEST_F(Hostfiles, OpenFilesStayThemselvesWhenTheirNameIsTaken) {
   EXPECT_EQ(ok(Sysseek(fd, 0, 2)), 3);
   ok(Sysclose(fd));
 
+  // What was asked for the file is not done to the one that has its name.
+  fd = ok(Syscreate("/mnt/short", OWRITE | ORCLOSE, 0666));
+  host("echo kept > other; mv other short");
+  d = nochange();
+  d.Name = "moved";
+  EXPECT_EQ(failed(Sysfwstat(fd, packed(d))), "file does not exist");
+  ok(Sysclose(fd));
+  EXPECT_EQ(host("cat short; rm short"), "kept");
+
   // Nobody but who has made it can write to this one.
   fd = ok(Syscreate("/mnt/last", OWRITE, 0444));
   ok(Syswrite(fd, bytes("words")));
