@@ -9,6 +9,7 @@
 #include "pkg/fs9p/server.h"
 
 #include <algorithm>
+#include <new>
 
 namespace fs9p {
 
@@ -145,7 +146,12 @@ base::Err Server::Serve(Socket& stream) {
     Fcall t;
     if (ConvM2S(*message, t) != message->size()) return ErrMessage;
 
-    Fcall r = handle(conn, t);
+    Fcall r;
+    try {
+      r = handle(conn, t);
+    } catch (const std::bad_alloc&) {  // a file that is too large ends nothing but its own request
+      r = error("no free memory");
+    }
     r.Tag = t.Tag;
     uint32_t n = ConvS2M(r, Buffer(out).first(conn.msize));
     if (n == 0) {

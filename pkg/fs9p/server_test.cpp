@@ -42,6 +42,7 @@ class MemoryTree : public Tree {
     reads++;
     std::this_thread::sleep_for(slow);
     if (path == "broken") return base::Err("checksum differs");
+    if (path == "huge") throw std::bad_alloc();
     return files.find(path)->second;
   }
 };
@@ -143,6 +144,9 @@ TEST_F(ServerTest, ReadsFiles) {
 
   walk(0, 1, {"broken"});
   EXPECT_EQ(open(1), "checksum differs");
+  tree->files["huge"] = {};
+  walk(0, 2, {"huge"});
+  EXPECT_EQ(open(2), "no free memory");
 }
 
 TEST_F(ServerTest, ChangesNothing) {
