@@ -88,10 +88,11 @@ class Spares {
     return it->at;
   }
 
-  // Unmaps them when many are in use, or else those that have lain longest.
+  // Unmaps them when they are large or many are in use, or else those that have lain longest:
+  // the host may limit address space too.
   void give(uint8_t* at, size_t n) {
     Spare spare = {at, n};
-    if (clear(at, n)) {
+    if (large(n) == 0 && clear(at, n)) {
       std::lock_guard lock(mu_);
       auto free = std::ranges::find(spares_, size_t(0), &Spare::size);
       if (free == std::end(spares_)) free = &spares_[oldest_++ % std::size(spares_)];

@@ -4,6 +4,7 @@
 #include <sys/sysinfo.h>
 
 #include <algorithm>
+#include <fstream>
 
 namespace arm {
 namespace {
@@ -82,6 +83,17 @@ TEST(Buffer, RarelyMovesWhileItGrowsByPages) {
     moves += b.data() != before;
   }
   EXPECT_LT(moves, 20);
+}
+
+TEST(Buffer, LeavesNoAddressSpaceBehind) {
+  auto size = [] {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    return pages * Buffer::Page;
+  };
+  const size_t before = size();
+  for (size_t i = 0; i < 10; i++) Buffer((100 << 20) + i * Buffer::Page);
+  EXPECT_LT(size(), before + (100 << 20));
 }
 
 TEST(Buffer, TogetherGetNoMoreThanTheHostHas) {
