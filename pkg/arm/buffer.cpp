@@ -133,7 +133,7 @@ Buffer::Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
   if (!bytes.empty()) std::memcpy(data_, bytes.data(), bytes.size());
 }
 
-Buffer::Buffer(const Buffer& from) : Buffer(from.size_) { fill(from); }
+Buffer::Buffer(const Buffer& from) : Buffer(from.size_) { fill(from, 0, size_); }
 
 Buffer::~Buffer() {
   promised -= large(size_);
@@ -145,17 +145,18 @@ Buffer::~Buffer() {
     spares.give(data_, room_);
 }
 
-// Copies into zeros.
-void Buffer::fill(const Buffer& from) {
+// Copies a part into zeros.
+void Buffer::fill(const Buffer& from, size_t start, size_t size) {
+  const uint8_t* source = from.data_ + start;
   auto copy = [&](size_t i) {
-    size_t n = std::min(Page, from.size_ - i);
-    if (!blank(from.data_ + i, n)) std::memcpy(data_ + i, from.data_ + i, n);
+    size_t n = std::min(Page, size - i);
+    if (!blank(source + i, n)) std::memcpy(data_ + start + i, source + i, n);
     return true;
   };
   if (!from.shared_)
-    eachused(from.data_, from.size_, copy);
+    eachused(source, size, copy);
   else
-    for (size_t i = 0; i < from.size_; i += Page) copy(i);
+    for (size_t i = 0; i < size; i += Page) copy(i);
 }
 
 void Buffer::resize(size_t n) {
@@ -214,7 +215,13 @@ bool Buffer::share(size_t room) {
   shared.room_ = room;
   shared.shared_ = ++count;
   promised += large(size_);
-  shared.fill(*this);
+  // Part by part: the host may not have room for all of it twice.
+  constexpr size_t part = 4 << 20;
+  for (size_t i = 0; i < size_; i += part) {
+    size_t n = std::min(part, size_ - i);
+    shared.fill(*this, i, n);
+    madvise(data_ + i, pages(n), shared_ ? MADV_REMOVE : MADV_DONTNEED);
+  }
   swap(shared);
   return true;
 }

@@ -57,7 +57,7 @@ class Buffer {
     std::swap(shared_, other.shared_);
     window_.swap(other.window_);
   }
-  void fill(const Buffer& from);
+  void fill(const Buffer& from, size_t start, size_t size);
   bool fit(size_t pages);
   bool map(size_t room);
   bool share(size_t room);

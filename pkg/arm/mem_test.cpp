@@ -1,6 +1,8 @@
 #include "pkg/arm/mem.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/sysinfo.h>
 
 #include <algorithm>
@@ -105,6 +107,24 @@ TEST(Buffer, TogetherGetNoMoreThanTheHostHas) {
   all.pop_back();
   all.emplace_back(size_t(1) << 30);
 }
+
+#ifndef __SANITIZE_THREAD__  // it notes each access in memory of its own
+TEST(Buffer, NeedsNoMemoryTwiceToBeShown) {
+  auto peak = [] {  // in KB
+    rusage used;
+    getrusage(RUSAGE_SELF, &used);
+    return used.ru_maxrss;
+  };
+  Buffer b(32 << 20);
+  std::fill_n(b.data(), b.size(), 1);
+  const long before = peak();
+  void* place = mmap(nullptr, b.size(), PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  ASSERT_TRUE(b.show(static_cast<uint8_t*>(place), 0));
+  EXPECT_LT(peak(), before + (16 << 10));
+  EXPECT_EQ(std::count(b.data(), b.data() + b.size(), 1), std::ptrdiff_t(b.size()));
+  munmap(place, b.size());
+}
+#endif
 
 TEST(Buffer, CopiesEverything) {
   Buffer b(3 * 4096 + 5);
