@@ -287,8 +287,10 @@ std::vector<uint8_t> File::joined() const {
   return all;
 }
 
-base::Result<File> Open(Bytes data) {
-  reader top(data);
+base::Result<File> Open(std::vector<uint8_t> bytes) {
+  File file;
+  file.bytes = std::move(bytes);
+  reader top(file.bytes);
   const auto header = top.next();
   if (!header || header->id != idEBML)
     return Err("this is not a Matroska or WebM file: it does not start with an EBML header");
@@ -298,7 +300,6 @@ base::Result<File> Open(Bytes data) {
     return Err("the Matroska file has no Segment: it is cut or damaged");
 
   // The tracks may be described after their packets.
-  File file;
   std::vector<Bytes> clusters;
   const Bytes content = segment->data;
   reader r(content);
@@ -328,7 +329,7 @@ base::Result<File> Open(Bytes data) {
         "the Matroska file has no audio track (it may be video only): zoruduzo plays the audio "
         "track of a file");
   file.track = *track;
-  Blocks blocks(file, data.size());
+  Blocks blocks(file, file.bytes.size());
   for (Bytes cluster : clusters)
     if (Err err = blocks.parseCluster(cluster)) return err;
   if (file.Packets.empty()) return nopackets();

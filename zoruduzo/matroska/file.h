@@ -22,8 +22,9 @@ struct Track {
   int64_t compression = none;
 };
 
-// Its bytes are those of the file.
 struct File {
+  std::vector<uint8_t> bytes;  // the whole file, where all others lie
+
   std::vector<Track> Tracks;  // those with sound
   Track track;                // the first that is enabled
   std::vector<Bytes> Packets;
@@ -31,7 +32,11 @@ struct File {
 
   std::vector<uint8_t> packet(size_t i) const;  // whole
   std::vector<uint8_t> joined() const;          // all of them, behind each other
+
+  File() = default;
+  File(File&&) = default;  // they stay true, as they would not in a copy
+  File& operator=(File&&) = default;
 };
-base::Result<File> Open(Bytes data);
+base::Result<File> Open(std::vector<uint8_t> bytes);
 
 }  // namespace zoruduzo::matroska

@@ -44,14 +44,15 @@ Opened refuse(const Track& track) {
       name, track.Codec);
 }
 
-// Lets the codec of another format read a file of its own.
-Opened decode(const Track& track, std::string_view name, std::vector<uint8_t> file) {
+// Lets the codec of another format read a file of its own, which takes the place of this one.
+Opened decode(File& file, std::string_view name, std::vector<uint8_t> own) {
   const auto format = Lookup(name);
-  if (!format || !format->CanRead()) return refuse(track);
-  return format->Decode(std::make_shared<MemorySource>(std::move(file)));
+  if (!format || !format->CanRead()) return refuse(file.track);
+  file = {};
+  return format->Decode(std::make_shared<MemorySource>(std::move(own)));
 }
 
-Opened flacStream(const File& file) {
+Opened flacStream(File& file) {
   const Bytes head = file.track.Private;
   if (!base::textof(head).starts_with("fLaC"))
     return Err(
@@ -59,7 +60,7 @@ Opened flacStream(const File& file) {
         "file is damaged");
   std::vector<uint8_t> all = file.joined();
   all.insert(all.begin(), head.begin(), head.end());
-  return decode(file.track, "flac", std::move(all));
+  return decode(file, "flac", std::move(all));
 }
 
 // The three headers stand behind their number less one and the lengths of the first two, each
@@ -78,7 +79,7 @@ std::vector<Bytes> vorbisHeaders(Bytes b) {
           b.subspan(lengths[0] + lengths[1])};
 }
 
-Opened vorbisStream(const File& file) {
+Opened vorbisStream(File& file) {
   const auto headers = vorbisHeaders(file.track.Private);
   if (headers.empty())
     return Err(
@@ -105,7 +106,7 @@ Opened vorbisStream(const File& file) {
     const bool last = i + 1 == blocks.size();
     pages.Add(file.packet(i), granule, last || i % 16 == 15, last);
   }
-  return decode(file.track, "ogg", pages.Bytes());
+  return decode(file, "ogg", std::move(pages).Bytes());
 }
 
 // What an AudioSpecificConfig says of the core codec. A field that is cut off is -1.
@@ -134,7 +135,7 @@ ASC ascCore(Bytes b) {
   return asc;
 }
 
-Opened aacStream(const File& file) {
+Opened aacStream(File& file) {
   if (file.track.Private.size() < 2)
     return Err(
         "the AAC track of the Matroska file has no AudioSpecificConfig: the file is damaged");
@@ -161,7 +162,7 @@ Opened aacStream(const File& file) {
     all.insert(all.end(), std::begin(header), std::end(header));
     all.insert(all.end(), packet.begin(), packet.end());
   }
-  return decode(file.track, "aac", std::move(all));
+  return decode(file, "aac", std::move(all));
 }
 
 // ---- Plain samples ----
@@ -225,7 +226,7 @@ Opened pcmStream(const File& file) {
 
 // ---- Files ----
 
-Opened open(const File& file) {
+Opened open(File& file) {
   const Track& track = file.track;
   const std::string_view codec = track.Codec;
   if (track.compression == encrypted)
@@ -237,15 +238,13 @@ Opened open(const File& file) {
         track.compression);
 
   if (codec == "A_MPEG/L3" || codec == "A_MPEG/L2" || codec == "A_MPEG/L1")
-    return decode(track, "mp3", file.joined());
+    return decode(file, "mp3", file.joined());
   if (codec == "A_FLAC") return flacStream(file);
   if (codec == "A_VORBIS") return vorbisStream(file);
-  if (codec == "A_OPUS") {
-    std::vector<std::vector<uint8_t>> packets;
-    for (size_t i = 0; i < file.Packets.size(); i++) packets.push_back(file.packet(i));
-    return opus::FromPackets(track.Private, std::move(packets),
-                             int64_t(__int128(file.DiscardNS) * 48000 / 1'000'000'000));
-  }
+  if (codec == "A_OPUS")
+    return opus::FromPackets(
+        track.Private, file.Packets.size(), [&](size_t i) { return file.packet(i); },
+        int64_t(__int128(file.DiscardNS) * 48000 / 1'000'000'000));
   if (codec.starts_with("A_AAC")) return aacStream(file);
   if (codec.starts_with("A_PCM/I") || codec == "A_PCM/FLOAT/IEEE") return pcmStream(file);
   return refuse(track);
@@ -253,10 +252,10 @@ Opened open(const File& file) {
 
 Opened Decode(std::shared_ptr<ByteSource> source) {
   if (auto sought = source->Seek(0, Whence::start); sought.err) return sought.err;
-  const auto bytes =
+  auto bytes =
       ReadRest(*source, maxFileBytes, Err("the Matroska file is too big to read (over 1 GiB)"));
   if (!bytes) return bytes.err();
-  const auto file = Open(*bytes);
+  auto file = Open(std::move(*bytes));
   return file ? open(*file) : file.err();
 }
 

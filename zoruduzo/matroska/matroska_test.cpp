@@ -6,6 +6,7 @@
 #include "zoruduzo/flac/flac.h"
 #include "zoruduzo/matroska/file.h"
 #include "zoruduzo/mp3/mp3.h"
+#include "zoruduzo/opus/opus.h"
 #include "zoruduzo/testdata/readers_test.h"
 #include "zoruduzo/vorbis/vorbis.h"
 
@@ -284,6 +285,21 @@ TEST_F(Matroska, PlaysVorbisToTheLastPacketWithSound) {
   auto want = Open("mka", recorded), got = Open("mka", Bytes(again.begin(), again.end()));
   ASSERT_TRUE(want && got);
   EXPECT_EQ(ReadAll(**got, 1 << 20).samples, ReadAll(**want, 1 << 20).samples);
+}
+
+// Also when all packets are as small as can be.
+TEST_F(Matroska, OpensTinyPacketsInLittleMemory) {
+  opus::init();
+  const std::string head =
+      std::string("OpusHead\1\1\0\0", 12) + std::string("\x80\xBB\0\0\0\0\0", 7);
+  std::string blocks;
+  while (blocks.size() < 8 << 20) blocks += block("\x63" + std::string(100, '\0'), 0x84);
+  const std::string file = segment(tracks(track("A_OPUS", el(0x63A2, head))) + cluster(blocks));
+  const auto source = std::make_shared<MemorySource>(Bytes(file.begin(), file.end()));
+  const int64_t before = Memory::peak = Memory::held.load();
+  const auto stream = Lookup("mka")->Decode(source);
+  EXPECT_TRUE(stream) << stream.err().text();
+  EXPECT_LT(Memory::peak - before, Memory::kMost);
 }
 
 }  // namespace

@@ -141,7 +141,8 @@ class PageWriter {
   void Add(std::span<const uint8_t> packet, int64_t granule, bool flush, bool eos);
 
   // All finished pages.
-  const std::vector<uint8_t>& Bytes() const { return out_; }
+  const std::vector<uint8_t>& Bytes() const& { return out_; }
+  std::vector<uint8_t> Bytes() && { return std::move(out_); }
 
  private:
   void append(std::span<const uint8_t> part, uint8_t lacing);

@@ -178,9 +178,11 @@ TEST(OpusPeer, FFmpegPlaysMoreThanTwoChannels) {
   head.text("OpusHead").le<uint8_t>(1).le<uint8_t>(6).le<uint16_t>(links->front().Head.PreSkip);
   head.le<uint32_t>(48000).le<uint16_t>(0).le<uint8_t>(1).le<uint8_t>(4).le<uint8_t>(2);
   head.add(links->front().Head.ChannelMap);
+  const ogg::Stream& packets = links->front().Packets;
   format::Result<std::unique_ptr<Stream>> streams[] = {
       testdata::Open("opus", file),
-      FromPackets(head.bytes, ogg::PacketsOf(links->front().Packets), 0)};
+      FromPackets(
+          head.bytes, packets.size(), [&](size_t i) { return ogg::BytesOf(packets[i]); }, 0)};
   for (auto& stream : streams) {
     ASSERT_TRUE(stream) << stream.err().text();
     const Samples all = ReadAll(**stream, 1 << 24);

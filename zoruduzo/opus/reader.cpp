@@ -48,10 +48,11 @@ format::Result<std::unique_ptr<format::Stream>> Decode(std::shared_ptr<format::B
 }
 
 format::Result<std::unique_ptr<format::Stream>> FromPackets(
-    std::span<const uint8_t> head, std::vector<std::vector<uint8_t>> packets, int64_t discard) {
+    std::span<const uint8_t> head, size_t count,
+    const std::function<std::vector<uint8_t>(size_t)>& packetat, int64_t discard) {
   if (head.size() < 19 || !base::textof(head).starts_with("OpusHead"))
     return Err("the Opus track has no OpusHead in its codec private data: the file is damaged");
-  if (packets.empty()) return Err("the Opus track has no packets");
+  if (count == 0) return Err("the Opus track has no packets");
   const auto parsed = ReadHead(head);
   if (!parsed) return parsed.err();
   const bool surround = parsed->Family != 0;
@@ -62,16 +63,18 @@ format::Result<std::unique_ptr<format::Stream>> FromPackets(
   pages.Add(head, 0, true, false);
   pages.Add(base::ByteWriter().text("OpusTags").le<uint64_t>(0).bytes, 0, true, false);
   int64_t end = 0;
-  for (size_t i = 0; i < packets.size(); i++) {
+  for (size_t i = 0; i < count; i++) {
+    const std::vector<uint8_t> packet = packetat(i);
     if (!surround)
-      if (const auto packet = ParsePacket(packets[i]); !packet)
-        return base::wrap(fmt::format("packet {} of the Opus track", i), packet.err());
-    end += PromisedSamples(packets[i]);
-    const bool last = i + 1 == packets.size();
-    pages.Add(packets[i], last && discard > 0 && discard < end ? end - discard : end, last, last);
+      if (const Err err = ParsePacket(packet).err())
+        return base::wrap(fmt::format("packet {} of the Opus track", i), err);
+    end += PromisedSamples(packet);
+    const bool last = i + 1 == count;
+    pages.Add(packet, last && discard > 0 && discard < end ? end - discard : end, last, last);
   }
-  if (surround) return external::Decode(std::make_shared<format::MemorySource>(pages.Bytes()));
-  auto links = Open(pages.Bytes());
+  if (surround)
+    return external::Decode(std::make_shared<format::MemorySource>(std::move(pages).Bytes()));
+  auto links = Open(std::move(pages).Bytes());
   if (!links) return links.err();
   return Reader::New(std::move(*links));
 }

@@ -204,15 +204,19 @@ TEST(OpusReader, TracksOfOtherContainersPlay) {
   const Bytes head = header(2, link.Head.PreSkip, 0);
   const auto packets = ogg::PacketsOf(link.Packets);
   const int64_t all = int64_t(packets.size()) * 240 - link.Head.PreSkip;
+  auto play = [](const Bytes& head, const std::vector<Bytes>& packets, int64_t discard) {
+    return FromPackets(
+        head, packets.size(), [&](size_t i) { return packets[i]; }, discard);
+  };
   for (int64_t discard : {0, 100, 100000}) {
-    auto s = FromPackets(head, packets, discard);
+    auto s = play(head, packets, discard);
     ASSERT_TRUE(s);
     EXPECT_EQ((*s)->info().Frames, discard == 100 ? all - 100 : all);
   }
-  EXPECT_EQ(FromPackets(head, {}, 0).err().text(), "the Opus track has no packets");
-  EXPECT_EQ(FromPackets({}, packets, 0).err().text(),
+  EXPECT_EQ(play(head, {}, 0).err().text(), "the Opus track has no packets");
+  EXPECT_EQ(play({}, packets, 0).err().text(),
             "the Opus track has no OpusHead in its codec private data: the file is damaged");
-  EXPECT_EQ(FromPackets(head, {packets[0], {}}, 0).err().text(),
+  EXPECT_EQ(play(head, {packets[0], {}}, 0).err().text(),
             "packet 1 of the Opus track: the Opus packet is damaged: it has no bytes");
 }
 
