@@ -117,14 +117,24 @@ Point Display::defaultsizefor(float f, float density) const {
   return {side(want.X), side(want.Y)};
 }
 
+void Display::setwindowsize(Point size) {
+  {
+    std::lock_guard lock(mu);
+    askedsize = size;
+  }
+  host.SetWindowSize(uint32_t(size.X), uint32_t(size.Y));
+}
+
 // ---- Raw input ----
 
 bool Display::recordmetrics(const runtime::RawInput& e) {
   if (e.Kind != runtime::RawWindowResized && e.Kind != runtime::RawDisplayScale) return false;
   std::lock_guard lock(mu);
   if (e.Width && e.Height) {
+    const int64_t before[] = {pixelw, pixelh};
     pixelw = windowside(e.Width);
     pixelh = windowside(e.Height);
+    if (pixelw != before[0] || pixelh != before[1]) askedsize.reset();
   }
   if (e.PixelDensity > 0) density = windowdensity(e.PixelDensity, e.DisplayScale);
   return true;

@@ -75,7 +75,7 @@ Err screen::open() {
   d.settitle(opts.Title);
   if (!touchdevice()) {
     d.host.SetMinimumSize(minwindow, minwindow);
-    d.host.SetWindowSize(uint32_t(g.size.X), uint32_t(g.size.Y));
+    d.setwindowsize(g.size);
     if (g.position) d.host.SetWindowPosition(int32_t(g.position->X), int32_t(g.position->Y));
   }
   d.host.ShowWindow(true);

@@ -149,6 +149,7 @@ struct Display {
   std::string Banner() const;  // the line of text over the screen, or nothing
   void drawbanner();           // after a change of the text or the window
   void settitle(std::string title);  // the window's
+  void setwindowsize(Point size);    // in window units; the host reports it when it is done
   // What is in use, as long as it is, and what is news, for a while; either may be empty.
   // The first joins the window's title, where there is one.
   void setdeviceindicators(std::string badge, std::string flash);
@@ -188,6 +189,7 @@ struct Display {
   Overlay* overlay = nullptr;
   int64_t pixelw = 0, pixelh = 0;
   float density = 1;
+  std::optional<Point> askedsize;  // that setwindowsize asked for, until the window's changes
   Point displaysize;
   Rectangle safe;  // empty: the whole window
   bool kbshown = false;

@@ -79,8 +79,8 @@ void setsize(screen& s, Point size) {
     size = s.d.defaultsizefor(f, density);
   else
     size = windowsize(size, f, density);
-  auto side = [](int64_t v) { return uint32_t(std::clamp(v, minwindow, maxwindow)); };
-  s.d.host.SetWindowSize(side(size.X), side(size.Y));
+  auto side = [](int64_t v) { return std::clamp(v, minwindow, maxwindow); };
+  s.d.setwindowsize({side(size.X), side(size.Y)});
 }
 
 Err scale(screen& s, Words args) {
@@ -101,7 +101,12 @@ Err size(screen& s, Words args) {
 Err save(screen& s, Words args) {
   if (!args.empty()) return Err("usage: save");
   std::unique_lock lock(s.inmu);
-  const Termsettings now = current(s);
+  Termsettings now = current(s);
+  if (!s.d.ownsize()) {
+    // The window may be on its way to the size that a line before asked for.
+    std::lock_guard window(s.d.mu);
+    now.Window = s.d.askedsize.value_or(now.Window);
+  }
   const auto onsave = s.opts.OnSave;
   lock.unlock();
   if (!onsave) return Err("save: nowhere to save this session's settings");

@@ -89,6 +89,27 @@ TEST_F(Termctl, KeepsAndForgetsTheSettings) {
   EXPECT_TRUE(saved());
 }
 
+TEST_F(Termctl, KeepsTheSizeThatTheWindowIsAboutToHave) {
+  Termsettings kept;
+  s.opts.OnSave = [&](const Termsettings& t) {
+    kept = t;
+    return Err();
+  };
+  auto resized = [&](uint32_t width, uint32_t height) {
+    display->HandleRawInput(std::array{
+        runtime::RawInput{.Kind = runtime::RawWindowResized, .Width = width, .Height = height}});
+  };
+
+  EXPECT_FALSE(s.termctlwrite("size 1024x768\nsave"));
+  EXPECT_EQ(kept.Window, (Point{1024, 768}));
+  resized(1600, 1200);  // as it was: the host has not come to it yet
+  EXPECT_FALSE(s.termctlwrite("save"));
+  EXPECT_EQ(kept.Window, (Point{1024, 768}));
+  resized(2000, 1400);  // all that the desktop has room for
+  EXPECT_FALSE(s.termctlwrite("save"));
+  EXPECT_EQ(kept.Window, (Point{1000, 700}));
+}
+
 class Television : public ScreenTest {
  protected:
   Television() : ScreenTest({.Scale = 1}, kDesktop | runtime::CapabilityRemote) {}
