@@ -10,6 +10,9 @@
 // looks again when a quarter should have been played: often enough for the sound, and
 // seldom enough to cost nothing. The stream's lock is free meanwhile, and a change by
 // another task ends the wait.
+//
+// When the last device is unplugged, SDL keeps a queue for the next one that comes, and until
+// then nothing in it moves. So that nobody waits for that, we empty it at the usual pace.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
@@ -51,6 +54,7 @@ class Playback final : public Device {
 
  private:
   void wait(std::unique_lock<std::mutex>& lock, int64_t frames);
+  bool gone() const;
   Err call(bool (*operation)(SDL_AudioStream*), std::string_view doing);
   int64_t bytes(int64_t frames) const { return frames * channels_ * int64_t(sizeof(float)); }
 
@@ -82,19 +86,29 @@ Device::Written Playback::Write(std::span<const float> samples) {
       done += frames;
     }
     if (done == all) return {done};
-    wait(lock, limit / 4);
+    wait(lock, gone() ? limit : limit / 4);
   }
 }
 
 int64_t Playback::Buffered() {
   std::lock_guard lock(mu_);
-  return stream_ ? std::max(SDL_GetAudioStreamQueued(stream_.get()), 0) / bytes(1) : 0;
+  if (!stream_ || gone()) return 0;
+  return std::max(SDL_GetAudioStreamQueued(stream_.get()), 0) / bytes(1);
 }
 
 // Waits for the time in which the device plays so many frames, or until somebody changes
 // something.
 void Playback::wait(std::unique_lock<std::mutex>& lock, int64_t frames) {
   changed_.wait_for(lock, std::chrono::milliseconds(1 + frames * 1000 / rate_));
+  if (stream_ && gone()) SDL_ClearAudioStream(stream_.get());
+}
+
+// Whether the device has been unplugged, and there is no other: then it has no period.
+bool Playback::gone() const {
+  SDL_AudioSpec spec;
+  int period = 0;
+  return SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period) &&
+         !period;
 }
 
 Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {

@@ -9,6 +9,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <thread>
 
 #include "zoruduzo/player/player.h"
@@ -103,6 +104,30 @@ TEST_F(Sdl, PlaysSoundThatArrivesInPiecesWithoutAGap) {
   close(ends[0]);
   close(ends[1]);
   SDL_InitSubSystem(SDL_INIT_AUDIO);
+}
+
+TEST_F(Sdl, PlaysIntoTheVoidWhenTheDeviceIsGone) {
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  std::signal(SIGPIPE, SIG_IGN);
+  SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
+
+  auto device = open();
+  close(ends[0]);  // now the device cannot go on
+  SDL_Event event{};
+  while (event.type != SDL_EVENT_AUDIO_DEVICE_REMOVED)
+    ASSERT_TRUE(SDL_WaitEventTimeout(&event, 10000));
+  device->Close();
+  device = open();
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(device->Write(std::vector<float>(device->Rate())).frames, device->Rate() / 2);
+  EXPECT_EQ(device->Buffered(), 0);
+  EXPECT_EQ(device->Drain().text(), "");
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 450ms);
+  close(ends[1]);
 }
 
 TEST_F(Sdl, ClosingEndsEveryWait) {
