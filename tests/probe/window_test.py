@@ -1,6 +1,7 @@
 """The native host in a real window, used by hand: a keyboard, a mouse, another program's
 clipboard. Its core is the probe, which writes down what reaches it."""
 
+import ctypes
 import json
 import os
 import subprocess
@@ -95,6 +96,19 @@ class WindowTest(unittest.TestCase):
         self.start({"kind": 9, "x": 50, "y": 60}, {"kind": 10, "payload": "from the core"})
         until(lambda: "x:350 y:260" in run("xdotool", "getmouselocation"))
         self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False)), "from the core")
+
+    def test_who_asks_for_the_clipboard_may_be_gone_before_the_answer(self):
+        self.start({"kind": 10, "payload": "from the core"})
+        until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False) == "from the core")
+        x = ctypes.CDLL("libX11.so.6")
+        x.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x.XOpenDisplay(None))
+        root = ctypes.c_ulong(x.XDefaultRootWindow(display))
+        window = x.XCreateSimpleWindow(display, root, 0, 0, 1, 1, 0, ctypes.c_ulong(0), ctypes.c_ulong(0))
+        clipboard, text = (x.XInternAtom(display, name, 0) for name in [b"CLIPBOARD", b"UTF8_STRING"])
+        x.XConvertSelection(display, *map(ctypes.c_ulong, [clipboard, text, clipboard, window, 0]))
+        x.XCloseDisplay(display)
+        self.assertEqual(run("xclip", "-o", "-selection", "clipboard"), "from the core")
 
     def test_a_game_draws(self):
         """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""

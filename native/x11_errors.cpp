@@ -1,0 +1,42 @@
+// A program that asks for our clipboard may be gone before it gets it. SDL writes the answer to
+// its window all the same, X11 reports that there is none, and what Xlib does then is to exit.
+//
+// SDL loads Xlib when it runs, and so do we: the program must start without it.
+
+#include "native/x11_errors.h"
+
+#include <SDL3/SDL.h>
+#include <dlfcn.h>
+
+#include <string_view>
+
+namespace game_runtime {
+namespace {
+
+struct XErrorEvent {  // Xlib's
+  int type;
+  void* display;
+  unsigned long resource, serial;
+  unsigned char error, request, minor;
+};
+using Handler = int (*)(void* display, XErrorEvent* event);
+
+constexpr unsigned char kBadWindow = 3;
+Handler others;
+
+int Handle(void* display, XErrorEvent* event) {
+  return event->error == kBadWindow ? 0 : others(display, event);
+}
+
+}  // namespace
+
+void OutliveOtherWindows() {
+  const char* driver = SDL_GetCurrentVideoDriver();
+  if (others || !driver || driver != std::string_view("x11")) return;
+  void* xlib = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD);
+  if (!xlib) return;
+  if (auto set = reinterpret_cast<Handler (*)(Handler)>(dlsym(xlib, "XSetErrorHandler")))
+    others = set(Handle);
+}
+
+}  // namespace game_runtime
