@@ -1,5 +1,5 @@
-// A program that asks for our clipboard may be gone before it gets it. SDL writes the answer to
-// its window all the same, X11 reports that there is none, and what Xlib does then is to exit.
+// A program that asks for our clipboard may be gone before it gets it, or want it in a way that
+// cannot be. SDL answers all the same, X11 reports an error, and what Xlib does then is to exit.
 //
 // SDL loads Xlib when it runs, and so do we: the program must start without it.
 
@@ -21,11 +21,12 @@ struct XErrorEvent {  // Xlib's
 };
 using Handler = int (*)(void* display, XErrorEvent* event);
 
-constexpr unsigned char kBadWindow = 3;
+constexpr unsigned char kBadWindow = 3, kChangeProperty = 18;
 Handler others;
 
 int Handle(void* display, XErrorEvent* event) {
-  return event->error == kBadWindow ? 0 : others(display, event);
+  const bool harmless = event->error == kBadWindow || event->request == kChangeProperty;
+  return harmless ? 0 : others(display, event);
 }
 
 }  // namespace

@@ -97,7 +97,7 @@ class WindowTest(unittest.TestCase):
         until(lambda: "x:350 y:260" in run("xdotool", "getmouselocation"))
         self.assertEqual(until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False)), "from the core")
 
-    def test_who_asks_for_the_clipboard_may_be_gone_before_the_answer(self):
+    def test_no_question_for_the_clipboard_ends_the_host(self):
         self.start({"kind": 10, "payload": "from the core"})
         until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False) == "from the core")
         x = ctypes.CDLL("libX11.so.6")
@@ -106,9 +106,15 @@ class WindowTest(unittest.TestCase):
         root = ctypes.c_ulong(x.XDefaultRootWindow(display))
         window = x.XCreateSimpleWindow(display, root, 0, 0, 1, 1, 0, ctypes.c_ulong(0), ctypes.c_ulong(0))
         clipboard, text = (x.XInternAtom(display, name, 0) for name in [b"CLIPBOARD", b"UTF8_STRING"])
-        x.XConvertSelection(display, *map(ctypes.c_ulong, [clipboard, text, clipboard, window, 0]))
-        x.XCloseDisplay(display)
-        self.assertEqual(run("xclip", "-o", "-selection", "clipboard"), "from the core")
+
+        def ask(place):
+            x.XConvertSelection(display, *map(ctypes.c_ulong, [clipboard, text, place, window, 0]))
+
+        ask(0)  # names no place for it, as old programs do
+        x.XNextEvent(display, ctypes.create_string_buffer(192))
+        ask(clipboard)
+        x.XCloseDisplay(display)  # gone before the answer, which may reach the next program
+        until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False) == "from the core")
 
     def test_a_game_draws(self):
         """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""
