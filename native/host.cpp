@@ -25,7 +25,7 @@
 #include "native/requests/device_requests.h"
 #include "native/sdl_failure.h"
 #include "native/window_icon.h"
-#include "native/x11_errors.h"
+#include "native/x11_guard.h"
 
 std::span<const uint8_t> game_window_icon_png();
 
@@ -61,7 +61,7 @@ bool OpenWindow(Host& host) {
   if (host.Core(GAME_CAPABILITY_WINDOW_CONTROL)) flags |= SDL_WINDOW_HIDDEN;
   host.window = SDL_CreateWindow(kName, int(host.viewport.w), int(host.viewport.h), flags);
   if (!host.window) return SdlFailed("SDL_CreateWindow");
-  OutliveOtherWindows();
+  GuardAgainstOtherPrograms();
   if (!SetWindowIcon(host.window, game_window_icon_png()) &&
       SDL_GetCurrentVideoDriver() != std::string_view("dummy"))
     fmt::print(stderr, "Window icon not set: {}\n", SDL_GetError());

@@ -4,6 +4,7 @@ clipboard. Its core is the probe, which writes down what reaches it."""
 import ctypes
 import json
 import os
+import signal
 import subprocess
 import sys
 import tempfile
@@ -37,8 +38,8 @@ class WindowTest(unittest.TestCase):
         cls.server.wait()
 
     def start(self, *posts, game=()):
-        """Opens a window of 400x300 pixels; posts are made a while later. The orders of a
-        game are for a core that draws by commands, too."""
+        """Opens a window of 400x300 pixels; posts are made a while later, or at their step. The
+        orders of a game are for a core that draws by commands, too."""
         log = tempfile.NamedTemporaryFile(suffix=".jsonl")
         self.log = log.name
         self.addCleanup(log.close)
@@ -50,7 +51,7 @@ class WindowTest(unittest.TestCase):
             {"step": 1, "fill": {"id": 1, "width": 400, "height": 300, "pixel": 0x336699}},
             {"step": 2, "fill": {"id": 1, "width": 400, "height": 300, "x": 10, "y": 20, "w": 5, "h": 5,
                                  "pixel": 0xFF8000}},
-        ] + [{"step": 20, "post": post} for post in posts] + list(game)
+        ] + [{"step": post.get("step", 20), "post": post} for post in posts] + list(game)
         environment = dict(os.environ, PROBE_CAPABILITIES="game") if game else None
         self.host = subprocess.Popen([HOST, self.log] + [json.dumps(order) for order in orders], env=environment)
         self.addCleanup(self.stop)
@@ -115,6 +116,24 @@ class WindowTest(unittest.TestCase):
         ask(clipboard)
         x.XCloseDisplay(display)  # gone before the answer, which may reach the next program
         until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False) == "from the core")
+
+    def test_copies_while_another_program_is_slow_to_tell_what_it_copied(self):
+        self.start({"kind": 10, "payload": "first"}, {"kind": 10, "payload": "second", "step": 120},
+                   {"kind": 11, "step": 120})
+        paste = "xclip", "-o", "-selection", "clipboard"
+        until(lambda: run(*paste, check=False) == "first")
+        self.host.send_signal(signal.SIGSTOP)
+        self.addCleanup(self.host.send_signal, signal.SIGCONT)
+        other = subprocess.Popen(["xclip", "-quiet", "-selection", "clipboard", __file__], stderr=subprocess.DEVNULL)
+        self.addCleanup(other.kill)
+        until(lambda: run("timeout", "1", *paste, check=False))  # the host would not answer
+        other.send_signal(signal.SIGSTOP)
+        self.host.send_signal(signal.SIGCONT)
+        until(lambda: self.events(9))
+        other.send_signal(signal.SIGCONT)
+        other.wait(20)
+        self.assertIn("UTF8_STRING", run(*paste, "-t", "TARGETS"))
+        self.assertEqual(run(*paste), "second")
 
     def test_a_game_draws(self):
         """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""
