@@ -216,6 +216,18 @@ TEST_F(CallServiceTest, ACallThatIsNotAnsweredHoldsTheSoundBack) {
   EXPECT_TRUE(gate.VoiceMayRun());
 }
 
+TEST_F(CallServiceTest, ACallMayEndWhileItIsAnswered) {
+  EXPECT_EQ(tell(table.report_incoming, kAnna), GAME_STATUS_OK);
+  EXPECT_EQ(request(kAnswer), GAME_STATUS_OK);
+  EXPECT_EQ(table.report_ended(table.context, kAnna.data(), 2), GAME_STATUS_OK);
+  expect({kAnswer});
+  EXPECT_FALSE(gate.Active());
+
+  EXPECT_EQ(tell(table.start_outgoing, kBert), GAME_STATUS_OK);
+  EXPECT_FALSE(gate.VoiceMayRun());
+  expect({kStart, kOn});
+}
+
 TEST_F(CallServiceTest, AScriptWaitsAndStops) {
   const auto begin = std::chrono::steady_clock::now();
   std::string told;

@@ -76,10 +76,12 @@ bool LoopbackCallBackend::Remove(const Uuid& uuid) {
   return true;
 }
 
-void LoopbackCallBackend::Activate() {
+void LoopbackCallBackend::Activate(const Uuid& uuid) {
   {
     std::lock_guard lock(mu_);
-    if (gate_.Active()) return;
+    // The call may have ended while the core answered it. A script answers also without one.
+    const bool ended = uuid != Uuid() && !calls_.contains(uuid);
+    if (ended || gate_.Active()) return;
     gate_.SetActive(true);
   }
   sink_->Event(GAME_CALL_EVENT_AUDIO_ACTIVATED, {}, 0, {});
@@ -88,9 +90,10 @@ void LoopbackCallBackend::Activate() {
 Outcome LoopbackCallBackend::StartOutgoing(const CallInfo& call) {
   Outcome added = Add(call.uuid);
   if (added.status == GAME_STATUS_OK)
-    sink_->Action(GAME_CALL_EVENT_START, call.uuid, 0, call.handle, [this](bool fulfilled) {
-      if (fulfilled) Activate();
-    });
+    sink_->Action(GAME_CALL_EVENT_START, call.uuid, 0, call.handle,
+                  [this, uuid = call.uuid](bool fulfilled) {
+                    if (fulfilled) Activate(uuid);
+                  });
   return added;
 }
 
@@ -109,7 +112,7 @@ void LoopbackCallBackend::UserAction(const Uuid& uuid, uint32_t kind, uint32_t v
                                      const std::string& text) {
   sink_->Action(kind, uuid, value, text, [=, this](bool fulfilled) {
     if (!fulfilled) return;
-    if (kind == GAME_CALL_EVENT_ANSWER) Activate();
+    if (kind == GAME_CALL_EVENT_ANSWER) Activate(uuid);
     if (kind == GAME_CALL_EVENT_END) Remove(uuid);
   });
 }

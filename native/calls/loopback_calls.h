@@ -31,7 +31,7 @@ class LoopbackCallBackend : public CallBackend {
   Outcome Known(const Uuid& uuid);
   Outcome Add(const Uuid& uuid);
   bool Remove(const Uuid& uuid);  // false when it was not known
-  void Activate();
+  void Activate(const Uuid& uuid);
   void UserAction(const Uuid& uuid, uint32_t kind, uint32_t value, const std::string& text);
   void InjectPush(const CallScriptStep& step);
 
