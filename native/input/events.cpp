@@ -25,6 +25,11 @@ bool OursOrNobodys(SDL_WindowID id, SDL_Window* window) {
   return id == 0 || id == SDL_GetWindowID(window);
 }
 
+// A button that went down in our window may come up when no window has the mouse any more.
+bool ComesUpNowhere(const SDL_Event& event) {
+  return event.type == SDL_EVENT_MOUSE_BUTTON_UP && !event.button.windowID;
+}
+
 uint32_t Flag(bool on, uint32_t flag) { return on ? flag : 0; }
 
 void AttachText(RawInputBatch& batch, GameRawInputV1& record, const char* text) {
@@ -83,7 +88,7 @@ void TranslateMouse(const SDL_Event& event, SDL_Window* window, RawInputBatch& b
 }
 
 bool TranslateUnbounded(const SDL_Event& event, SDL_Window* window, RawInputBatch& batch) {
-  if (!Ours(event, window)) return false;
+  if (!Ours(event, window) && !ComesUpNowhere(event)) return false;
   auto add = [&](uint32_t kind) -> GameRawInputV1& {
     return batch.Add(kind, event.common.timestamp);
   };

@@ -44,6 +44,13 @@ TEST_F(EventsTest, OnlyTheWindowsOwnEventsCount) {
   EXPECT_TRUE(batch.records().empty());
 }
 
+TEST_F(EventsTest, NoButtonStaysDownWhenTheWindowLosesTheMouse) {
+  SDL_Event e = event(SDL_EVENT_MOUSE_BUTTON_UP);
+  e.button.windowID = 0;
+  e.button.button = SDL_BUTTON_LEFT;
+  EXPECT_EQ(raw(e).button, SDL_BUTTON_LEFT);
+}
+
 TEST_F(EventsTest, ShiftedKeyIsWhatShiftWouldGive) {
   SDL_Event e = event(SDL_EVENT_KEY_DOWN);
   e.key.key = SDLK_1;
