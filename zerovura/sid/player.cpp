@@ -17,7 +17,7 @@ namespace {
 constexpr uint16_t kReturn = 0xFFF0;          // nothing is read there
 constexpr int64_t kLongestInit = 10'000'000;  // cycles
 constexpr double kScale = 2.5531045751633985e-8;
-constexpr double kLongestStep = 65;              // cycles: a line of the screen
+constexpr double kSettling = 0.25;               // seconds until filters forget where they began
 constexpr double kMostDue = 2000;                // cycles
 constexpr int kStallBegin = 15, kStallEnd = 55;  // of a line in which the processor waits
 
@@ -192,22 +192,23 @@ int64_t Player::Skip(int64_t frames) {
   const int64_t there = std::min<int64_t>(frames, (pending_.size() - taken_) / 2);
   taken_ += 2 * there;
   int64_t left = frames - there;
-  if (!left) return frames;
 
-  // A step may take several frames, so the last ones are made and dropped.
-  const auto most = int64_t(kLongestStep / perOut_) + 1;
-  for (C64::SID& sid : m_.sids) sid.chip.beginSkip();
-  while (left > most) {
-    const int64_t cycles = run();
-    for (int64_t i = 0; i < cycles; i++) {
-      if (++output_.accN < perOut_) continue;
-      output_.accN -= perOut_;
-      left--;
+  // The last frames are made and dropped: filters at rest would begin with a loud click.
+  const auto most = int64_t(kSettling * m_.clockRate / perOut_);
+  if (left > most) {
+    for (C64::SID& sid : m_.sids) sid.chip.beginSkip();
+    while (left > most) {
+      const int64_t cycles = run();
+      for (int64_t i = 0; i < cycles; i++) {
+        if (++output_.accN < perOut_) continue;
+        output_.accN -= perOut_;
+        left--;
+      }
     }
+    for (C64::SID& sid : m_.sids) sid.chip.endSkip();
+    due_ = 0;
+    reset();
   }
-  for (C64::SID& sid : m_.sids) sid.chip.endSkip();
-  due_ = 0;
-  reset();
   std::vector<float> rest(2 * left);
   Render(rest);
   return frames;

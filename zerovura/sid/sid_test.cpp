@@ -107,7 +107,6 @@ TEST(SID, RunsInterruptsOfTunes) {
 }
 
 TEST(SID, GivesTheSameSamplesHoweverItIsRead) {
-  // Seeks are heard a little later as straight playing is.
   const File file{.code = kTone + kGate, .play = 0x101F};
   auto music = file.open();
   auto straight = (*music)->Render(0, {}), other = (*music)->Render(0, {});
@@ -115,8 +114,8 @@ TEST(SID, GivesTheSameSamplesHoweverItIsRead) {
   for (int64_t frame : {0, 1, 1000, 44100, 100'000, 130'000}) {
     ASSERT_FALSE((*other)->SeekFrame(frame));
     const music::Sound part = music::Play(**other, 0.2);
-    for (size_t i = frame ? 4410 : 0; i < part.sides[0].size(); i++)
-      ASSERT_NEAR(part.sides[0][i], all.sides[0][frame + i], 1e-4) << frame << " + " << i;
+    for (size_t i = 0; i < part.sides[0].size(); i++)
+      ASSERT_NEAR(part.sides[0][i], all.sides[0][frame + i], 1e-6) << frame << " + " << i;
   }
   std::vector<float> block(2 * 777);
   ASSERT_FALSE((*other)->SeekFrame(0));
