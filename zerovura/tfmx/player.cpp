@@ -10,9 +10,10 @@ namespace zerovura::tfmx {
 namespace {
 
 constexpr int kMostLines = 1024, kMostRounds = 16, kMostCommands = 512;
+constexpr int kQuickest = 2500;  // beats a minute, which no song needs
 constexpr uint32_t kPatternEnd = 0xF0000000;
 
-double ticksPerSecond(int tempo) { return tempo * 24 / 60.; }
+double ticksPerSecond(int tempo) { return std::min(tempo, kQuickest) * 24 / 60.; }
 
 }  // namespace
 

@@ -179,6 +179,7 @@ TEST(TFMX, TicksOfDamagedSongsAreShort) {
   Player player(static_cast<const Module&>(**music), 0, nullptr);
   player.step();
   EXPECT_LT(player.commands(), 10'000);
+  EXPECT_LE(player.rate(), 1000);
 }
 
 TEST(TFMX, FindsItsOtherFile) {
