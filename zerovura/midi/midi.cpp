@@ -52,6 +52,11 @@ constexpr int kDrums = 9;  // their channel
 
 enum Meta : uint8_t { kText = 1, kCopyright, kTrackName };
 
+// Whether it ends all notes of its channel: sounds or notes off, or another mode.
+bool endsNotes(const Event& e) {
+  return e.Status >> 4 == 0xB && (e.Data[0] == 120 || e.Data[0] >= 123);
+}
+
 std::vector<uint8_t> messageOf(const Event& e) {
   std::vector<uint8_t> message = {e.Status};
   message.insert(message.end(), e.Data.begin(), e.Data.end());
@@ -84,6 +89,8 @@ class Player : public music::Renderer, public music::Skipper {
     for (; due(target); i_++) {
       const Event& e = *seq_.Events[i_].event;
       if (e.Status < 0x80 || e.Status >= 0xA0) {
+        const int ch = e.Status & 15;
+        if (endsNotes(e)) held.erase(held.lower_bound({ch, 0}), held.lower_bound({ch + 1, 0}));
         send(e);
         continue;
       }

@@ -90,7 +90,11 @@ TEST(MIDI, SeeksIntoHeldNotes) {
                                  {10, {0x90, 60, 100}},
                                  {10, {0x90, 62, 90}},
                                  {10, {0x80, 60, 0}},
-                                 {10, {0xB0, 7, 50}},
+                                 {0, {0x91, 64, 80}},
+                                 {0, {0x92, 65, 80}},
+                                 {5, {0xB1, 123, 0}},
+                                 {0, {0xB2, 120, 0}},
+                                 {5, {0xB0, 7, 50}},
                                  {160, {0x80, 62, 0}}}}}));
   std::string log;
   auto stream = (*music)->Render(
@@ -101,7 +105,7 @@ TEST(MIDI, SeeksIntoHeldNotes) {
   EXPECT_FALSE((*stream)->SeekFrame(500));
   std::string silence;
   for (int ch = 0; ch < 16; ch++) silence += fmt::format("10:b{:x}.78.00 ", ch);
-  EXPECT_EQ(log, silence + "10:b0.07.32 10:90.3e.5a ");
+  EXPECT_EQ(log, silence + "10:b1.7b.00 10:b2.78.00 10:b0.07.32 10:90.3e.5a ");
 }
 
 TEST(MIDI, DescribesItself) {
