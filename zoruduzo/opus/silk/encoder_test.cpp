@@ -206,6 +206,28 @@ TEST(SilkEncoder, HeldTonesGoOn) {
   }
 }
 
+// Without a mid nobody seems to speak, but the side has it all.
+TEST(SilkEncoder, OppositeChannelsAreHeard) {
+  silkEncoder encoder(2, 69, 16, 20);
+  silkDecoder decoder(48000);
+  const Sound sound = tone(300, 0.3);
+  std::vector<float> pcm(2 * 960);
+  std::vector<int16_t> out(2 * 960);
+  double before = 0, after = 0;
+  for (int packet = 0; packet < 80; packet++) {
+    const bool turned = packet >= 40;
+    for (size_t i = 0; i < 960; i++) {
+      pcm[2 * i] = sound(960 * packet + int(i));
+      pcm[2 * i + 1] = turned ? -pcm[2 * i] : pcm[2 * i];
+    }
+    const std::vector<uint8_t> body = encoder.encodePacket(pcm);
+    ecDec dec(body);
+    ASSERT_TRUE(decoder.decode(&dec, {16000, 20, 2}, 2, true, out));
+    for (int16_t v : out) (turned ? after : before) += double(v) * v;
+  }
+  EXPECT_GT(after, before / 2);
+}
+
 // The quantiser, the encoder's channel and a decoder have the same sound, whether a frame has
 // enough bits, few, or none at all.
 TEST(SilkEncoder, QuantiserKnowsTheDecodersSound) {

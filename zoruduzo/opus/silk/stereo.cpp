@@ -35,6 +35,8 @@ Predictor stereoFindPredictor(std::span<const int16_t> x, std::span<const int16_
   const int32_t rest =
       add32(sub32(nrgY, shl32(smulwb(corr, weight), 4)), shl32(smulwb(nrgX, squareQ10), 6));
   follow(amp[1], rest);
+  // Without any x nobody seems to speak, and the loudness stands still. But y is all there is.
+  if (nrgX == 1 && corr == 0 && nrgY > 1) return {0, 32767};
   return {weight, std::clamp(div32VarQ(amp[1], std::max(amp[0], 1), 14), 0, 32767)};
 }
 
