@@ -70,12 +70,31 @@ double stereoWidth(const Blocks& sound, int channels) {
   return mid == 0 ? 0 : std::sqrt(side / mid);
 }
 
+// Whether somebody's voice is turned round in one of the channels. At low rates a hybrid packet has
+// no side of its own: it is made of the mid, up to twice as loud, and such a voice has hardly any.
+bool hasOpposites(const Blocks& sound, int channels) {
+  constexpr int piece = 4800;  // 100 ms
+  double all = 0, opposite = 0, side = 0, mid = 0;
+  int n = 0;
+  for (const auto& block : sound)
+    for (size_t i = 0; channels == 2 && i < block.size(); i += 2) {
+      const double m = double(block[i]) + block[i + 1], s = double(block[i]) - block[i + 1];
+      side += s * s;
+      mid += m * m;
+      if (++n < piece) continue;
+      all += side + mid;
+      if (side > 2 * 2 * mid) opposite += side;
+      side = mid = n = 0;
+    }
+  return opposite > 0.05 * all;
+}
+
 }  // namespace
 
 Mode chooseMode(const Blocks& sound, int channels, int64_t bitrate) {
   if (!hasHighBand(sound, channels)) return bitrate > 48000 ? Mode::CELT : Mode::SILK;
   if (bitrate < 20000) return Mode::SILK;
-  if (bitrate <= 32000) return Mode::hybrid;
+  if (bitrate <= 32000) return hasOpposites(sound, channels) ? Mode::SILK : Mode::hybrid;
   return bitrate > 56000 || stereoWidth(sound, channels) >= 0.215 ? Mode::CELT : Mode::hybrid;
 }
 

@@ -102,6 +102,7 @@ TEST(OpusWriter, SpeechGetsTheModeThatSuitsIt) {
       {1, 19999, 0.03, 0, Mode::SILK},   {1, 48001, 0.003, 0, Mode::CELT},
       {2, 40000, 0.03, 0.3, Mode::CELT}, {2, 40000, 0.03, 0.1, Mode::hybrid},
       {2, 19999, 0.03, 0.3, Mode::SILK}, {2, 56001, 0.03, 0.1, Mode::CELT},
+      {2, 24000, 0.03, 1, Mode::hybrid}, {2, 24000, 0.03, 3, Mode::SILK},
   };
   for (const auto& c : cases) {
     for (bool speech : {true, false}) {
