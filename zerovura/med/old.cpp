@@ -75,6 +75,7 @@ struct Old {
   Result<Song> readMED4(Bytes file);
   void readMED4Records();
   void addInstruments();
+  void readSample(Instrument& in, size_t size);
   Err readMED4Samples(Bytes file);
   void readComment(Song& song);
 };
@@ -88,6 +89,13 @@ void Old::addInstruments() {
     }
     m.Instruments.push_back(std::move(in));
   }
+}
+
+// A sample that is cut short ends in silence, so that what repeats of it still does.
+void Old::readSample(Instrument& in, size_t size) {
+  Samples samples = samplesOf(upto(r, size));
+  if (samples.size() < size && limits.samples(int64_t(size))) samples.resize(size);
+  in.Octaves = {std::move(samples)};
 }
 
 // ---- MED2 ----
@@ -221,7 +229,7 @@ Result<Song> Old::readMED3() {
     if (!stored[i].present) continue;
     const size_t size = r.be<uint32_t>() & 0x7FFFFFFF;
     if (r.be<uint16_t>() != 0 || r.truncated()) break;
-    m.Instruments[i].Octaves = {samplesOf(upto(r, size))};
+    readSample(m.Instruments[i], size);
   }
   return song;
 }
@@ -353,11 +361,13 @@ Err Old::readMED4Samples(Bytes file) {
     const size_t size = r.be<uint32_t>() & 0x7FFFFFFF;
     const int type = int16_t(r.be<uint16_t>());
     if (r.truncated() || size > file.size()) return Err("a MED4 sample is damaged");
-    const Bytes rest = file.subspan(file.size() - r.left());
-    const Bytes body = upto(r, size);
     if (type == 0) {
-      m.Instruments[l].Octaves = {samplesOf(body)};
-    } else if (type == -1 || type == -2) {
+      readSample(m.Instruments[l], size);
+      continue;
+    }
+    const Bytes rest = file.subspan(file.size() - r.left());
+    upto(r, size);
+    if (type == -1 || type == -2) {
       if (!marked(rest, "MSH", 0, 0)) return Err("a MED4 synthetic instrument is damaged");
       readMSH(m.Instruments[l], rest, type, limits);
     }

@@ -194,6 +194,8 @@ TEST(MED3, Reads) {
   EXPECT_EQ(m.Songs[0].Blocks[0]->Cells[0].Instr, 2);
   EXPECT_TRUE(m.Missing.empty());
   EXPECT_NEAR(music::Play(music, 0.3).pitch(0), 258.97, 0.5);
+  file.raw().pop_back();  // the sample repeats all the same
+  EXPECT_NEAR(music::Play(ParseIn(file.file(), nullptr), 0.3).pitch(0), 258.97, 0.5);
   file.raw().resize(110);
   EXPECT_EQ(refused(file), "a MED3 block is damaged");
 }
