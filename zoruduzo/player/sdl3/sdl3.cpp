@@ -138,6 +138,16 @@ Err Playback::Close() {
   return {};
 }
 
+// SDL keeps what it has recorded until somebody reads it. A guest that goes on to do something
+// else would fill the host's memory. So this, called when more has come, drops all at some length.
+void SDLCALL dropunread(void*, SDL_AudioStream* stream, int, int) {
+  constexpr int64_t kSeconds = 10;
+  SDL_AudioSpec spec;
+  if (SDL_GetAudioStreamFormat(stream, nullptr, &spec) &&
+      SDL_GetAudioStreamAvailable(stream) > kSeconds * spec.freq * SDL_AUDIO_FRAMESIZE(spec))
+    SDL_ClearAudioStream(stream);
+}
+
 std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
   int count = 0;
   const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
@@ -184,6 +194,7 @@ Result<std::shared_ptr<Recorder>> Record(uint32_t device, int64_t rate, int64_t 
   StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
                                    {SDL_AUDIO_S16LE, int(channels), int(rate)});
   if (!stream) return sdlerror("open recording device");
+  SDL_SetAudioStreamPutCallback(stream.get(), dropunread, nullptr);
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start recording device");
   return std::make_shared<Recorder>(std::move(stream), channels);
 }

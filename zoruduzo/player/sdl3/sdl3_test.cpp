@@ -181,6 +181,18 @@ TEST_F(Sdl, RecordsWholeFrames) {
   EXPECT_TRUE(is((*recorder)->Read(buf, wait).err, ErrRecorderClosed));
 }
 
+TEST_F(Sdl, KeepsTenSecondsOfWhatNobodyReads) {
+  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "0");  // records as fast as it can
+  auto recorder = Record(0, 44100, 2);
+  SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
+  ASSERT_EQ(recorder.err().text(), "");
+  std::this_thread::sleep_for(200ms);
+  constexpr size_t kTenseconds = 10 * 44100 * 4;
+  std::vector<uint8_t> buf(2 * kTenseconds);
+  const auto read = (*recorder)->Read(buf, [](auto) { return Err("nothing yet"); });
+  EXPECT_LE(read.bytes, kTenseconds);
+}
+
 TEST_F(Sdl, ListsNothingWithoutSound) {
   SDL_QuitSubSystem(SDL_INIT_AUDIO);
   EXPECT_TRUE(PlaybackDevices().empty());
