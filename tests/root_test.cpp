@@ -214,6 +214,8 @@ TEST_F(Root, FortyLinesAtThePrompt) {
        ""},
       {"bind new /n/here; ls /n /n/here", "/n/here\n/n/here/ann\n/n/here/copy\n"},
       {"unmount /n/here; ls /n", ""},
+      {"n=`{ps | wc -l}; rc -c 'rfork n; mntgen -s own /tmp; ls /tmp/here; rm /srv/own'", ""},
+      {"while(! ~ `{ps | wc -l} $n) {}", ""},
       {"n=aaaaaaaa; n=$n$n$n$n$n$n; n=$n$n$n$n$n$n; bind new /n/$n",
        "bind: file does not exist: '..." + std::string(32, 'a') + "'\n"},
       {"{ echo 3000000000; echo 5 } | sort -n", "5\n3000000000\n"},

@@ -15,7 +15,8 @@ static constexpr size_t kLongest = 255;  // bytes of a name, as on the host: an 
 void Server::start(const std::string& service, const char* dir, int flag, void (*work)(int fd)) {
   int end[2];
   if (pipe(end) < 0) fail(errstr());
-  int pid = rfork(RFPROC | RFFDG | RFNOTEG | RFNOWAIT);
+  // It has no names: among the caller's will be the folder itself, which it would hold.
+  int pid = rfork(RFPROC | RFFDG | RFNOTEG | RFNOWAIT | RFCNAMEG);
   if (pid < 0) fail(errstr());
   if (pid == 0) {
     for (int fd : {0, 1, 2, end[0]}) close(fd);

@@ -95,7 +95,7 @@ void Console::edit(base::Rune r) {
       line_.clear();
       ready_.clear();
       // Without a user there are only the scripts of the start, which it would end.
-      if (files_[Cons].open > 0) tell(text("/proc/", group, "/notepg"), "interrupt");
+      if (files_[Cons].open > 0) tell(text("#p/", group, "/notepg"), "interrupt");
       return;
   }
   if ((r >= KF && r < Kmouse) || (r < ' ' && r != '\t' && r != '\n')) return;
