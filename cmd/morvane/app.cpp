@@ -4,6 +4,7 @@
 // beginning with the boot task, which the first update starts and whose end is the
 // application's: it asks the host to quit, with the exit status.
 
+#include <malloc.h>
 #include <sys/resource.h>
 
 #include <csignal>
@@ -33,6 +34,14 @@ void raisefilelimit() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
+// Each guest process has a task, and tasks have heaps of their own, which go on when they end.
+// So that none keeps the room of the pictures that were drawn there, large blocks go back to the
+// host at once.
+void returnlargeblocks() {
+  mallopt(M_MMAP_THRESHOLD, 1 << 20);
+  mallopt(M_TRIM_THRESHOLD, 2 << 20);
+}
+
 // Boots and runs the first program; the exit status.
 int boot(std::vector<std::string> args) {
   // From here on any sound file or song can be opened by its format.
@@ -48,6 +57,7 @@ int boot(std::vector<std::string> args) {
     return 1;
   }
   raisefilelimit();
+  returnlargeblocks();
   signal(SIGXFSZ, SIG_IGN);  // a file larger than the host allows fails, and harms nobody
   auto status = run(*session);
   if (!status) fmt::print(stderr, "Morvane: {}\n", status.err().text());
