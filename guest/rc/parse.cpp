@@ -328,7 +328,7 @@ class Parser {
   }
   void quoted(std::string& s) {
     for (in_.get(); !failed; s += char(in_.get())) {
-      if (in_.peek() < 0) unexpected();
+      if (in_.peek() <= 0) unexpected();
       if (in_.peek() != '\'') continue;
       in_.get();
       if (in_.peek() != '\'') return;

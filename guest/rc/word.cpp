@@ -128,7 +128,8 @@ Words evaluate(const Node& word) {
     }
     case Node::Output: {
       Words ifs = get("ifs");
-      return split(output(word.kids[0]), ifs.empty() ? "" : ifs[0]);
+      // NULs divide them too, as in /env: one that stayed would make a pattern of what follows.
+      return split(output(word.kids[0]), text(ifs.empty() ? "" : ifs[0], '\0'));
     }
     case Node::Join: {
       Words left = evaluate(word.kids[0]);
