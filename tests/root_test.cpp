@@ -353,6 +353,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "mv: a/x and b/x would both be d/x\n", "b/x: 2\nd/x: 1\nd/y: 3\n"},
       {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n",
        "d/f: 1\ne/f: 1\n"},
+      {"echo 1 >a", "grep 1 a >>a", "grep: a is where the output goes\n", "a: 1\n"},
       {"echo 1 >a", "x=('' '*'); rm `{cat /env/x}", "rm: file does not exist: '*'\n", "a: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls",

@@ -4,7 +4,7 @@
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "[file...]");
-  return eachfile(args, [](int fd, const std::string&) {
+  return eachstream(args, [](int fd, const std::string&) {
     char buf[8192];
     for (std::string_view next; !(next = read(fd, buf)).empty();) write(1, next);
   });

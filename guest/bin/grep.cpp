@@ -71,7 +71,7 @@ int main(int argc, char** argv) {
   args.names.erase(args.names.begin());
   const bool others = args['v'], named = args.names.size() > 1;
   bool found = false;
-  int failed = eachfile(args, [&](int fd, const std::string& name) {
+  int failed = eachstream(args, [&](int fd, const std::string& name) {
     Lines in(fd);
     for (std::string line; in.next(line);) {
       if (has(line, pattern) == others) continue;

@@ -4,7 +4,7 @@
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "[file...]");
-  return eachfile(args, [](int fd, const std::string&) {
+  return eachstream(args, [](int fd, const std::string&) {
     char buf[8192];
     uint32_t at = 0;
     std::string_view part;

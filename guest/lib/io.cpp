@@ -241,3 +241,26 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
   }
   return failed;
 }
+
+// Whether the standard output goes to the end of this file. Only files of the host count, which
+// have large numbers: devices may well answer what is written to them.
+static bool isoutput(int fd) {
+  auto entry = [](int fd) {
+    uint8_t buf[2048];
+    fcall::Dir dir;
+    if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
+    return dir;
+  };
+  fcall::Dir in = entry(fd);
+  return in.Length > 0 && in.Qid.Path >> 32 && in.Qid.Path == entry(1).Qid.Path;
+}
+
+int eachstream(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {
+  bool well = true;
+  int failed = eachfile(args, [&](int fd, const std::string& name) {
+    if (!isoutput(fd)) return f(fd, name);
+    warn(name.empty() ? "the input" : name, " is where the output goes");
+    well = false;
+  });
+  return failed || !well;
+}

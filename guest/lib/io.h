@@ -103,3 +103,6 @@ int joining(const Args& args);
 
 // Calls f for each file named, or for the standard input. Gives the exit status.
 int eachfile(const Args& args, const std::function<void(int fd, const std::string& name)>& f);
+// The same when f writes as it reads: it would never come to the end of the file that takes
+// the output, so that is left out.
+int eachstream(const Args& args, const std::function<void(int fd, const std::string& name)>& f);
