@@ -24,10 +24,15 @@ struct Undisturbed {
   static inline volatile bool interrupted;
 };
 
+// Another name for a while, in the same folder. The host's are no longer than 255 bytes.
+static std::string beside(const std::string& name) {
+  return text(name.substr(0, 240), '.', getpid());
+}
+
 // A file that has the name already steps aside, and goes when the new one is in its place.
 static bool replace(const std::string& from, const std::string& to) {
   Undisturbed names;
-  std::string name = basename(to), aside = text(name, '.', getpid());
+  std::string name = basename(to), aside = beside(name);
   std::string folder = to.substr(0, to.size() - name.size());
   if (!rename(to, aside)) return told(errstr(to));
   bool moved = rename(from, name);
@@ -36,6 +41,25 @@ static bool replace(const std::string& from, const std::string& to) {
   if (moved) rename(to, basename(from));
   rename(folder + aside, name);
   return told(why);
+}
+
+// The same with a file from another folder, which comes whole before the old one goes. Written
+// into that, it would change what a link leads to, and what has another name as well. But what
+// nobody may write stays.
+static bool exchange(const std::string& from, const std::string& to) {
+  int old = open(to.c_str(), OWRITE);
+  if (old < 0) return told(errstr(to));
+  close(old);
+  static std::string part;
+  part = to.substr(0, to.rfind('/') + 1) + beside(basename(to)) + ".part";
+  notify([](Ureg*, const char*) {
+    remove(part.c_str());
+    return NDFLT;
+  });
+  bool well = copy(from, part, true) && replace(part, to);
+  if (!well) remove(part.c_str());
+  notify(nullptr);
+  return well;
 }
 
 static bool move(const std::string& from, const std::string& to) {
@@ -55,7 +79,8 @@ static bool move(const std::string& from, const std::string& to) {
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
-  return copy(from, to, true) && removeall(from);
+  bool came = target && !(target->Mode & DMDIR) ? exchange(from, to) : copy(from, to, true);
+  return came && removeall(from);
 }
 
 int main(int argc, char** argv) {
