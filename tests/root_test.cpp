@@ -351,6 +351,8 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "cp: d/sub cannot go into itself\n", "d/f: 1\nd/sub/d/f: 1\nlink -> d/sub\n"},
       {"mkdir a b d; echo 1 >a/x; echo 2 >b/x; echo 3 >b/y", "mv a/x b/x b/y d",
        "mv: a/x and b/x would both be d/x\n", "b/x: 2\nd/x: 1\nd/y: 3\n"},
+      {"mkdir d; echo 1 >a; touch -d '2001-01-01 UTC' a", "mv a d; ls -l d",
+       "-rwxrwxrwx   glenda         2 Mon Jan  1 00:00:00 GMT 2001 d/a\n", "d/a: 1\n"},
       {"mkdir d; echo 1 >a; ln -s ../a d/soft; ln a d/hard; echo 2 >soft; echo 3 >hard",
        "mv soft hard d", "", "a: 1\nd/hard: 3\nd/soft: 2\n"},
       {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n",

@@ -56,7 +56,7 @@ static bool exchange(const std::string& from, const std::string& to) {
     remove(part.c_str());
     return NDFLT;
   });
-  bool well = copy(from, part, true) && replace(part, to);
+  bool well = copy(from, part, true, true) && replace(part, to);
   if (!well) remove(part.c_str());
   notify(nullptr);
   return well;
@@ -79,7 +79,7 @@ static bool move(const std::string& from, const std::string& to) {
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
-  bool came = target && !(target->Mode & DMDIR) ? exchange(from, to) : copy(from, to, true);
+  bool came = target && !(target->Mode & DMDIR) ? exchange(from, to) : copy(from, to, true, true);
   return came && removeall(from);
 }
 

@@ -92,7 +92,8 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
 namespace {
 
 struct Copy {
-  std::vector<fcall::Dir> above;  // folders round the place where the copy is, on both sides
+  const bool keepstime;
+  std::vector<fcall::Dir> above = {};  // folders round the place where the copy is, on both sides
 
   // Adds the folders that lie above this one.
   void climb(std::string folder) {
@@ -134,15 +135,21 @@ struct Copy {
     if (folder && !folders) return told(from + " is a folder");
     if (target && folder != bool(target->Mode & DMDIR))
       return told(to + (folder ? " is no folder" : " is a folder"));
-    return folder ? this->folder(from, to, *source, bool(target))
-                  : copyfile(from, to, *source, target, !folders);
+    bool well = folder ? this->folder(from, to, *source, bool(target))
+                       : copyfile(from, to, *source, target, !folders);
+    if (well && keepstime) {
+      fcall::Dir change = nochange();
+      change.Mtime = source->Mtime;
+      wstat(to, change);
+    }
+    return well;
   }
 };
 
 }  // namespace
 
-bool copy(const std::string& from, const std::string& to, bool folders) {
-  Copy all;
+bool copy(const std::string& from, const std::string& to, bool folders, bool keepstime) {
+  Copy all{keepstime};
   if (folders) {
     all.climb(from + "/..");
     all.climb(to.substr(0, to.rfind('/') + 1) + ".");
