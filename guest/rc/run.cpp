@@ -223,6 +223,7 @@ void witharguments(const Words& args, F f) {
 }
 
 void cd(const Words& args) {
+  if (args.size() > 2) return complain("usage: cd [folder]");  // perhaps one name with a blank
   Words home = get("home");
   std::string to = args.size() > 1 ? args[1] : home.empty() ? "/" : home[0];
   if (chdir(to.c_str()) >= 0) return;
