@@ -389,6 +389,8 @@ TEST_F(Root, FailedReadsAndWritesAreTold) {
     EXPECT_EQ(run(command + " '#U/proc/self/mem' >/tmp/copy || echo $status"),
               name + ": input/output error\nread error\n");
   }
+  EXPECT_EQ(run("rc '#U/proc/self/mem' || echo $status"),
+            "rc: #U/proc/self/mem:1: input/output error\nerror\n");
   for (std::string command : {"echo important", "cat /env/user", "cp /env/user"}) {
     std::string name = command.substr(0, command.find(' '));
     std::string to = name == "cp" ? " " : " >";

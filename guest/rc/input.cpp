@@ -62,6 +62,10 @@ bool Input::fill() {
   char buf[4096];
   int n = unlessstopped(PREAD, fd_, buf, sizeof buf, -1, -1);
   if (stopped) return false;
+  if (n < 0 && !file_.empty()) {  // half a script must not pass for all of it
+    ::place = place();
+    complain(errstr());
+  }
   read_ = read_.substr(at_).append(buf, size_t(std::max(n, 0)));
   at_ = 0;
   over_ = n <= 0;
