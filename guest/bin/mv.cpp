@@ -79,8 +79,9 @@ static bool move(const std::string& from, const std::string& to) {
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
-  bool came = target && !(target->Mode & DMDIR) ? exchange(from, to) : copy(from, to, true, true);
-  return came && removeall(from);
+  // Only the host's files have links, and large numbers. A device allows no file beside its own.
+  bool exchanged = target && !(target->Mode & DMDIR) && target->Qid.Path >> 32;
+  return (exchanged ? exchange(from, to) : copy(from, to, true, true)) && removeall(from);
 }
 
 int main(int argc, char** argv) {
