@@ -318,6 +318,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
   const Case cases[] = {
       {"echo 1 >important", "mv typo important", "mv: file does not exist: 'typo'\n",
        "important: 1\n"},
+      {"echo 1 >a", "mv a '' || echo $status", "mv: empty file name: ''\nerror\n", "a: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a b", "", "b: 1\n"},
       {"mkdir old; echo 1 >a; echo 2 >b; echo 3 >old/c", "mv * old",
        "mv: old cannot go into itself\n", "old/a: 1\nold/b: 2\nold/c: 3\n"},

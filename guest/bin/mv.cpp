@@ -65,6 +65,7 @@ static bool exchange(const std::string& from, const std::string& to) {
 static bool move(const std::string& from, const std::string& to) {
   if (std::string name = basename(from); name == "." || name == "..")
     return told(from + " cannot be moved");
+  if (to.empty()) return told("empty file name: ''");  // a new name that changes nothing
   auto folder = [](const std::string& name) {
     return stat(name.substr(0, name.rfind('/') + 1) + ".");
   };
