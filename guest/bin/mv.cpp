@@ -24,15 +24,16 @@ struct Undisturbed {
   static inline volatile bool interrupted;
 };
 
-// Another name for a while, in the same folder. The host's are no longer than 255 bytes.
-static std::string beside(const std::string& name) {
-  return text(name.substr(0, 240), '.', getpid());
+// Another name for a while, in the same folder, which no numbered copy has. The host's are no
+// longer than 255 bytes.
+static std::string beside(const std::string& name, std::string_view kind) {
+  return text(name.substr(0, 240), '.', getpid(), kind);
 }
 
 // A file that has the name already steps aside, and goes when the new one is in its place.
 static bool replace(const std::string& from, const std::string& to) {
   Undisturbed names;
-  std::string name = basename(to), aside = beside(name);
+  std::string name = basename(to), aside = beside(name, ".old");
   std::string folder = to.substr(0, to.size() - name.size());
   if (!rename(to, aside)) return told(errstr(to));
   bool moved = rename(from, name);
@@ -51,7 +52,7 @@ static bool exchange(const std::string& from, const std::string& to) {
   if (old < 0) return told(errstr(to));
   close(old);
   static std::string part;
-  part = to.substr(0, to.rfind('/') + 1) + beside(basename(to)) + ".part";
+  part = to.substr(0, to.rfind('/') + 1) + beside(basename(to), ".part");
   notify([](Ureg*, const char*) {
     remove(part.c_str());
     return NDFLT;
