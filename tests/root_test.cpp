@@ -185,6 +185,7 @@ TEST_F(Root, FortyLinesAtThePrompt) {
       {"echo [ab]* '*' z*", "ann bob * z*\n"},
       {"sort -r * | head -n 1", "I am eve\n"},
       {"grep 'a.* b' *", "bob: I am bob\n"},
+      {"grep glenda . /env/user", "grep: . is a folder\n/env/user: glenda\n"},
       {"cp ann copy && cmp ann copy && echo same", "same\n"},
       {"cmp ann bob", "ann and bob differ at byte 6\n"},
       {"cat /bin/rc /bin/rc >/tmp/two; cmp /bin/rc /bin/rc && cmp /bin/rc /tmp/two | wc -l",

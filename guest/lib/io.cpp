@@ -226,6 +226,14 @@ int joining(const Args& args) {
   return (args['a'] ? MAFTER : args['b'] ? MBEFORE : MREPL) | (args['c'] ? MCREATE : 0);
 }
 
+// What an open file is.
+static fcall::Dir entry(int fd) {
+  uint8_t buf[2048];
+  fcall::Dir dir;
+  if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
+  return dir;
+}
+
 int eachfile(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {
   if (args.names.empty()) f(0, "");
   int failed = 0;
@@ -236,7 +244,12 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
       failed = 1;
       continue;
     }
-    f(fd, name);
+    if (entry(fd).Mode & DMDIR) {  // its entries are no text: grep word * must not find it in them
+      warn(name, " is a folder");
+      failed = 1;
+    } else {
+      f(fd, name);
+    }
     close(fd);
   }
   return failed;
@@ -245,12 +258,6 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
 // Whether the standard output goes to the end of this file. Only files of the host count, which
 // have large numbers: devices may well answer what is written to them.
 static bool isoutput(int fd) {
-  auto entry = [](int fd) {
-    uint8_t buf[2048];
-    fcall::Dir dir;
-    if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
-    return dir;
-  };
   fcall::Dir in = entry(fd);
   return in.Length > 0 && in.Qid.Path >> 32 && in.Qid.Path == entry(1).Qid.Path;
 }
