@@ -358,6 +358,8 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"mkdir d; echo 1 >a; ln -s ../a d/soft; ln a d/hard; echo 2 >soft; echo 3 >hard",
        "mv soft hard d", "", "a: 1\nd/hard: 3\nd/soft: 2\n"},
       {"echo 1 >a; echo 2 >b", "mv a /env/old; mv b /env/old; cat /env/old", "2\n", ""},
+      {"echo 1 >a", "mv a /tmp; mv /tmp/a /b; cp -r /tmp d; mv d/a .; rm -r d /tmp/a",
+       "mv: mounted directory forbids creation: '/b'\n", "a: 1\n"},
       {"mkdir d; echo 1 >d/f; mkfifo d/pipe", "cp -r d e", "cp: nothing comes out of d/pipe\n",
        "d/f: 1\ne/f: 1\n"},
       {"echo 1 >a", "grep 1 a >>a", "grep: a is where the output goes\n", "a: 1\n"},
