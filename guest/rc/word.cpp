@@ -213,8 +213,9 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
   if (!entries) return;
   for (const fcall::Dir& entry : *entries) {
     if (!match(pattern.substr(from, end - from), entry.Name)) continue;
-    // By itself a name like #notes# would be a device.
-    std::string name = text(at.empty() && entry.Name.starts_with('#') ? "./" : at, entry.Name);
+    // By itself a name like #notes# would be a device, and -r an option of rm *.
+    bool other = at.empty() && (entry.Name.starts_with('#') || entry.Name.starts_with('-'));
+    std::string name = text(other ? "./" : at, entry.Name);
     if (end == pattern.size()) found.push_back(name);
     else if (entry.Mode & DMDIR) files(name, pattern.substr(end), found);
   }
