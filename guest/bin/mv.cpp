@@ -31,16 +31,21 @@ static std::string beside(const std::string& name, std::string_view kind) {
 }
 
 // A file that has the name already steps aside, and goes when the new one is in its place.
+// Others may do the same just now, so what fails is tried again.
 static bool replace(const std::string& from, const std::string& to) {
   Undisturbed names;
-  std::string name = basename(to), aside = beside(name, ".old");
-  std::string folder = to.substr(0, to.size() - name.size());
-  if (!rename(to, aside)) return told(errstr(to));
-  bool moved = rename(from, name);
-  if (moved && remove((folder + aside).c_str()) >= 0) return true;
-  std::string why = errstr(to);
-  if (moved) rename(to, basename(from));
-  rename(folder + aside, name);
+  const std::string name = basename(to), aside = beside(name, ".old");
+  const std::string old = to.substr(0, to.size() - name.size()) + aside;
+  std::string why;
+  for (int tries = 0; tries < 10; tries++) {
+    const bool stepped = rename(to, aside);
+    if (!stepped) why = errstr(to);
+    const bool moved = rename(from, name);
+    if (moved && (!stepped || remove(old.c_str()) >= 0)) return true;
+    if (stepped) why = errstr(to);
+    if (moved) rename(to, basename(from));
+    if (stepped && !rename(old, name) && stat(to)) remove(old.c_str());  // another's is there
+  }
   return told(why);
 }
 
@@ -77,7 +82,8 @@ static bool move(const std::string& from, const std::string& to) {
   if (target && (source->Mode & DMDIR) && !(target->Mode & DMDIR)) return told(to + " is no folder");
   if (here && there && same(*here, *there)) {
     if (rename(from, basename(to))) return true;
-    return target ? replace(from, to) : told(errstr(from));
+    std::string why = errstr(from);
+    return target || stat(to) ? replace(from, to) : told(why);
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
