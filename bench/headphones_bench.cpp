@@ -9,7 +9,7 @@
 
 using namespace zoruduzo::spatial;
 
-std::span<const uint8_t> sadieD1();
+std::span<const uint8_t> headphonedata();
 
 static void render(benchmark::State& state) {
   constexpr int64_t kRate = 48000;
@@ -23,7 +23,7 @@ static void render(benchmark::State& state) {
 }
 
 static void filters(benchmark::State& state) {
-  for (auto _ : state) benchmark::DoNotOptimize(makeSet(sadieD1(), state.range(0)));
+  for (auto _ : state) benchmark::DoNotOptimize(makeSet(headphonedata(), state.range(0)));
 }
 
 BENCHMARK(render);

@@ -7,7 +7,7 @@
 
 #include "base/bytes.h"
 
-std::span<const uint8_t> sadieD1();
+std::span<const uint8_t> headphonedata();
 
 namespace zoruduzo::spatial {
 namespace {
@@ -42,7 +42,7 @@ double energy(std::span<const float> frames, size_t ear) {
 
 // One ear's part of a sound, straight from the data set's taps for one direction.
 std::vector<double> heard(std::span<const float> in, int azimuth, size_t ear) {
-  const auto data = sadieD1();
+  const auto data = headphonedata();
   const double scale = std::bit_cast<float>(base::le<uint32_t>(&data[20]));
   const uint8_t* record = &data[24];
   while (int16_t(base::le<uint16_t>(record)) != azimuth * 10 || base::le<uint16_t>(record + 2))
@@ -207,7 +207,7 @@ TEST(Filters, ComeForEachRate) {
 }
 
 TEST(Filters, RefuseDamagedData) {
-  const auto data = sadieD1();
+  const auto data = headphonedata();
   std::vector<uint8_t> bytes(data.begin(), data.end());
   const std::string damaged = "spatial: the binaural data is damaged";
   EXPECT_EQ(makeSet(std::span(bytes).first(bytes.size() - 1), kRate).err().text(), damaged);

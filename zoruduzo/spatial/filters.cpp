@@ -11,6 +11,8 @@
 //                taps u32  rooms u32  scale f32
 //   rooms:       azimuth s16; taps pairs of samples
 //
+// The mark at the front names the form, not whose ears they are: data/make.cpp tells that.
+//
 // A chain of sounds may have another rate every few kilobytes, and the filters of one take some
 // 10 MB. So only the latest stay, and rates at which nobody listens to music have none.
 
@@ -30,7 +32,7 @@
 #include "zoruduzo/internal/fft/fft.h"
 #include "zoruduzo/internal/resample/resample.h"
 
-std::span<const uint8_t> sadieD1();  // the data set
+std::span<const uint8_t> headphonedata();  // data/headphones.bin
 
 namespace zoruduzo::spatial {
 namespace {
@@ -52,7 +54,7 @@ struct DataSet {
   std::vector<Response> directions, rooms;
 };
 
-Result<DataSet> parseSADIE(std::span<const uint8_t> data) {
+Result<DataSet> parse(std::span<const uint8_t> data) {
   const Err damaged("spatial: the binaural data is damaged");
   base::ByteReader in(data);
   const bool magic = base::textof(in.take(8)) == std::string_view("SADIED1", 8);
@@ -168,7 +170,7 @@ void Filters::roomGains(double azimuth, std::span<float> gains) const {
 Result<std::shared_ptr<const Filters>> makeSet(std::span<const uint8_t> data, int64_t rate) {
   if (rate < kLeastRate || rate > kMostRate)
     return base::errorf("spatial: there is no binaural sound at {} Hz", rate);
-  auto parsed = parseSADIE(data);
+  auto parsed = parse(data);
   if (!parsed) return parsed.err();
   auto& [from, directions, rooms] = *parsed;
   std::ranges::stable_sort(rooms, {}, [](const Response& r) { return around(r.azimuth); });
@@ -226,7 +228,7 @@ std::shared_ptr<Entry> entryFor(int64_t rate) {
 Result<std::shared_ptr<const Filters>> loadSet(int64_t rate) {
   const auto entry = entryFor(rate);
   std::call_once(entry->once, [&] {
-    entry->set = makeSet(sadieD1(), rate);
+    entry->set = makeSet(headphonedata(), rate);
     entry->done = true;
   });
   return entry->set;
