@@ -170,7 +170,7 @@ struct Line {
   std::string typed, shown;
 };
 
-TEST_F(Root, FortyLinesAtThePrompt) {
+TEST_F(Root, AnswersEachLineAtThePrompt) {
   const Line lines[] = {
       {"pwd", "/usr/glenda\n"},
       {"echo it''s 'it''s' a^b^c", "its it's abc\n"},
