@@ -9,7 +9,7 @@
 #include "base/bytes.h"
 #include "base/sync.h"
 #include "pkg/kern/kern.h"
-#include "pkg/kern/tlsrec.h"
+#include "pkg/kern/tlssuite.h"
 
 using namespace kern;
 

@@ -17,10 +17,10 @@
 
 #include "base/bytes.h"
 #include "libcrypto/oscipher/oscipher.h"
+#include "pkg/kern/carrier.h"
 #include "pkg/kern/convtable.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
-#include "pkg/kern/tlsrec.h"
 
 namespace kern {
 

@@ -10,9 +10,10 @@
 #include <memory>
 #include <string>
 
+#include "pkg/kern/carrier.h"
 #include "pkg/kern/convtable.h"
 #include "pkg/kern/error.h"
-#include "pkg/kern/tlsrec.h"
+#include "pkg/kern/tlssuite.h"
 
 namespace kern {
 

@@ -9,8 +9,9 @@
 #include <string>
 
 #include "base/fd.h"
+#include "pkg/kern/carrier.h"
 #include "pkg/kern/files_test.h"
-#include "pkg/kern/tlsrec.h"
+#include "pkg/kern/tlssuite.h"
 
 namespace kern {
 

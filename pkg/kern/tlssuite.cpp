@@ -12,14 +12,16 @@
 // a key block and the digest of a key block and the data. Both key blocks are digested
 // once, and each record goes on from copies.
 
+#include "pkg/kern/tlssuite.h"
+
 #include <algorithm>
 #include <cstring>
 #include <optional>
 
 #include "base/bytes.h"
 #include "libcrypto/oscipher/oscipher.h"
+#include "pkg/kern/carrier.h"
 #include "pkg/kern/error.h"
-#include "pkg/kern/tlsrec.h"
 
 namespace kern {
 

@@ -4,13 +4,14 @@
 // wait but never a record. What was received before the note waits for the next reader,
 // and what the channel did not take waits for the next writer.
 
-#include "pkg/kern/tlsrec.h"
+#include "pkg/kern/carrier.h"
 
 #include <algorithm>
 
 #include "base/once.h"
 #include "pkg/kern/devtab.h"
 #include "pkg/kern/kern.h"
+#include "pkg/kern/tlssuite.h"
 
 namespace kern {
 
