@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "base/bytes.h"
 #include "base/error.h"
 #include "base/numbers.h"

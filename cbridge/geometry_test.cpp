@@ -1,7 +1,5 @@
 // The tables of a frame, and the meshes and textures that wait, as a host fetches them.
 
-#include <cstring>
-
 #include "cbridge/game_test.h"
 
 namespace cbridge {

@@ -10,7 +10,6 @@
 
 #include <utility>
 
-#include "native/capabilities.h"
 #include "native/environment.h"
 #include "native/headless.h"
 #include "native/input/remote.h"

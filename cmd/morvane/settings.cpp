@@ -8,12 +8,10 @@
 
 #include <strings.h>
 
-#include <cerrno>
 #include <filesystem>
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "base/text.h"
 #include "base/words.h"
 #include "cmd/morvane/home.h"
 

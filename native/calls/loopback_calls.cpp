@@ -6,7 +6,6 @@
 #include "native/calls/loopback_calls.h"
 
 #include <numeric>
-#include <utility>
 
 namespace game_runtime {
 namespace {

@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "base/bytes.h"
-#include "native/capabilities.h"
 #include "native/platform.h"
 
 namespace game_runtime {

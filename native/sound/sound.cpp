@@ -10,7 +10,6 @@
 #include <fmt/format.h>
 
 #include <string_view>
-#include <utility>
 
 #include "api/include/game_api.h"
 #include "native/abi_check.h"

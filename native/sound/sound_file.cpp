@@ -9,7 +9,6 @@
 #define STB_VORBIS_HEADER_ONLY
 #include <stb/stb_vorbis.h>
 
-#include <algorithm>
 #include <climits>
 #include <memory>
 #include <span>

@@ -2,8 +2,6 @@
 // arrived late in the architecture. Here rd, rn and rm are byte offsets into F where
 // they name floating-point registers.
 
-#include <bit>
-
 #include "pkg/arm/alu.h"
 #include "pkg/arm/decode.h"
 #include "pkg/arm/exec.h"

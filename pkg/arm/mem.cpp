@@ -4,7 +4,6 @@
 
 #include "pkg/arm/mem.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace arm {

@@ -9,7 +9,6 @@
 #include "pkg/arm/piece.h"
 
 #include "pkg/arm/alu.h"
-#include "pkg/arm/engine.h"
 
 namespace arm {
 

@@ -6,7 +6,6 @@
 
 #include "pkg/guest/load.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "base/bytes.h"

@@ -14,7 +14,6 @@
 #include "base/bytes.h"
 #include "pkg/arm/exec.h"
 #include "pkg/guest/guest.h"
-#include "pkg/guest/load.h"
 #include "pkg/kern/kern.h"
 
 namespace guest {

@@ -6,7 +6,6 @@
 
 #include "base/numbers.h"
 #include "pkg/guest/guest.h"
-#include "pkg/guest/load.h"
 
 namespace guest {
 

@@ -6,7 +6,6 @@
 
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
-#include "pkg/kern/net_test.h"
 #include "pkg/kern/print.h"
 
 namespace kern {

@@ -1,4 +1,3 @@
-#include <algorithm>
 
 #include "pkg/kern/script_test.h"
 

@@ -1,7 +1,6 @@
 #include "pkg/kern/mntrpc.h"
 
 #include <algorithm>
-#include <deque>
 #include <random>
 
 #include "base/bytes.h"

@@ -10,7 +10,6 @@
 // whether the union is kept for reading, depends on what the name is for.
 
 #include <algorithm>
-#include <mutex>
 #include <shared_mutex>
 
 #include "base/text.h"

@@ -1,6 +1,5 @@
 #include "pkg/kern/qio.h"
 
-#include <map>
 #include <random>
 
 #include "base/bytes.h"

@@ -4,7 +4,6 @@
 // touch device shows no title, so there the banner has both texts.
 
 #include <algorithm>
-#include <cmath>
 
 #include "pkg/screen/kscreen.h"
 

@@ -10,7 +10,6 @@
 #include <cmath>
 #include <cstdio>
 
-#include "base/numbers.h"
 #include "pkg/screen/kscreen.h"
 
 namespace screen {

@@ -44,7 +44,6 @@
 // The variable PROBE_CAPABILITIES chooses what it asks of the host: "game" for a host that
 // draws and sounds as well, or a number.
 
-#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <map>

@@ -16,10 +16,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <numbers>
-
-#include "base/numbers.h"
 
 namespace zerovura::it {
 namespace {

@@ -11,7 +11,6 @@
 #include <shared_mutex>
 
 #include "base/numbers.h"
-#include "base/text.h"
 #include "zerovura/music/fold.h"
 #include "zoruduzo/format/source.h"
 

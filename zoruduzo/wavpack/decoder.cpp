@@ -10,8 +10,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "base/numbers.h"
-
 namespace zoruduzo::wavpack {
 
 constexpr int64_t kMostSamples = 1 << 24;
