@@ -3,9 +3,11 @@
 
 #include "zerovura/s3m/resampler.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
+
 #include "base/vectors.h"
 
 namespace zerovura::s3m {
