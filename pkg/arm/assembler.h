@@ -147,7 +147,6 @@ class Assembler {
   }
   void jumpTo(Place to) { modrm(0xFF, 4, to); }
   void call(const uint8_t* to) { byte(0xE8), u32(uint32_t(to - p - 4)); }
-  void ret() { byte(0xC3); }
   void push(Host reg) { high(reg), byte(0x50 | (reg & 7)); }
   void pop(Host reg) { high(reg), byte(0x58 | (reg & 7)); }
   void call(Host to) { modrm(0xFF, 2, {to}); }

@@ -34,7 +34,6 @@ struct silkVAD {
   int32_t invNL[4] = {INT32_MAX / 5000, INT32_MAX / 2500, INT32_MAX / 1600, INT32_MAX / 1200};
   int32_t counter = 15;  // of frames, up to 1000
 
-  void init() { *this = {}; }
   Result run(std::span<const int16_t> in, int fsKHz);  // one frame
 
  private:
