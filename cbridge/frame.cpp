@@ -16,6 +16,8 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/once.h"
+
 namespace cbridge {
 namespace {
 
@@ -32,10 +34,7 @@ struct Registry {
   std::unordered_map<uint64_t, std::shared_ptr<Entry>> entries;
 };
 
-Registry& registry() {
-  static auto* all = new Registry;
-  return *all;
-}
+Registry& registry() { return base::sole<Registry>(); }
 
 // The text of the exception being handled, or its type when it has none.
 std::string exceptiontext() {

@@ -1,15 +1,13 @@
 #include "api/runtime/calls.h"
 
 #include "api/runtime/host_registry.h"
+#include "base/once.h"
 #include "base/text.h"
 
 namespace runtime {
 namespace {
 
-HostRegistry<CallsHost>& callshosts() {
-  static auto* all = new HostRegistry<CallsHost>;
-  return *all;
-}
+HostRegistry<CallsHost>& callshosts() { return base::sole<HostRegistry<CallsHost>>(); }
 
 }  // namespace
 

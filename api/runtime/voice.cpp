@@ -1,14 +1,12 @@
 #include "api/runtime/voice.h"
 
 #include "api/runtime/host_registry.h"
+#include "base/once.h"
 
 namespace runtime {
 namespace {
 
-HostRegistry<VoiceHost>& voicehosts() {
-  static auto* all = new HostRegistry<VoiceHost>;
-  return *all;
-}
+HostRegistry<VoiceHost>& voicehosts() { return base::sole<HostRegistry<VoiceHost>>(); }
 
 }  // namespace
 

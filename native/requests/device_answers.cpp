@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/once.h"
 
 namespace game_runtime {
 
@@ -25,9 +26,6 @@ void DeviceAnswerQueue::Collect(RawInputBatch& batch) {
   }
 }
 
-DeviceAnswerQueue& DeviceAnswers() {
-  static auto* queue = new DeviceAnswerQueue;
-  return *queue;
-}
+DeviceAnswerQueue& DeviceAnswers() { return base::sole<DeviceAnswerQueue>(); }
 
 }  // namespace game_runtime

@@ -11,6 +11,7 @@
 #include <shared_mutex>
 
 #include "base/numbers.h"
+#include "base/once.h"
 #include "zerovura/music/fold.h"
 #include "zoruduzo/format/source.h"
 
@@ -25,10 +26,7 @@ struct Registry {
   std::map<std::string, Format> formats;
   std::vector<BankFinder> finders;
 };
-Registry& registry() {
-  static auto* r = new Registry;
-  return *r;
-}
+Registry& registry() { return base::sole<Registry>(); }
 
 }  // namespace
 

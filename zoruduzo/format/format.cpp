@@ -9,6 +9,7 @@
 #include <mutex>
 #include <shared_mutex>
 
+#include "base/once.h"
 #include "base/words.h"
 
 namespace zoruduzo::format {
@@ -18,10 +19,7 @@ struct Registry {
   std::shared_mutex mu;
   std::map<std::string, Format, std::less<>> formats;
 };
-Registry& registry() {
-  static auto* r = new Registry;
-  return *r;
-}
+Registry& registry() { return base::sole<Registry>(); }
 
 // Without white space around it, in lower case.
 std::string cleaned(std::string_view text) {
