@@ -219,7 +219,7 @@ TEST_F(Root, AnswersEachLineAtThePrompt) {
       {"while(! ~ `{ps | wc -l} $n) {}", ""},
       {"n=aaaaaaaa; n=$n$n$n$n$n$n; n=$n$n$n$n$n$n; bind new /n/$n",
        "bind: file does not exist: '..." + std::string(32, 'a') + "'\n"},
-      {"{ echo 3000000000; echo 5 } | sort -n", "5\n3000000000\n"},
+      {"{ echo 3000000000; echo 5.5; echo 5.25 } | sort -n", "5.25\n5.5\n3000000000\n"},
       {"rc -c 'rfork n; bind new /tmp; ls /tmp'", "/tmp/ann\n/tmp/copy\n"},
       {"echo '#!/bin/rc' >script; echo 'echo $#* $1 $0' >>script", ""},
       {"chmod 755 script; script 'a b' c", "2 a b ./script\n"},
