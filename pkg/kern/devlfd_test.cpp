@@ -1,6 +1,10 @@
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include <chrono>
+#include <thread>
 
 #include "pkg/kern/files_test.h"
 #include "pkg/kern/hooks.h"
@@ -49,6 +53,23 @@ TEST_F(Hostfds, WritesStayTogether) {
     while (all.size() < 2 * kSize) all += readsome(there);
   }
   EXPECT_TRUE(std::ranges::is_sorted(all) || std::ranges::is_sorted(all, std::greater()));
+}
+
+TEST_F(Hostfds, AWaitNeedsNoFurtherDescriptor) {
+  int fds[2];
+  ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, fds), 0);
+  const File here(Lfdfd(fds[0])), there(Lfdfd(fds[1]));
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none = {3, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  {
+    Process reader([&] { EXPECT_EQ(readsome(here), "hello"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    ok(Syswrite(there, bytes("hello")));
+  }
+  Procinterrupt(*Process([&] { EXPECT_EQ(readerror(here), Eintr); }).proc);
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST_F(Hostfds, ANoteEndsAWait) {

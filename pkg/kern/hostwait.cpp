@@ -4,6 +4,7 @@
 // descriptor. An interrupt sets the note first and then writes the eventfd; the
 // process has its eventfd first and then looks for a note. So one of them sees
 // the other, and a write that nobody waited for costs one more turn of the loop.
+// Where the host has no more descriptors, a process looks for notes now and then.
 
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -21,12 +22,10 @@ using std::chrono::ceil;
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
+static constexpr milliseconds kLook(10);
+
 static int eventof(Proc& p) {
-  if (p.wakefd < 0) {
-    int fd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-    if (fd < 0) Oserror(errno);
-    p.wakefd = fd;
-  }
+  if (p.wakefd < 0) p.wakefd = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
   return p.wakefd;
 }
 
@@ -40,6 +39,8 @@ short Hostwait(int fd, short events, milliseconds limit) {
     if (limit.count() > 0)
       left = std::max(milliseconds(0), ceil<milliseconds>(end - steady_clock::now()));
     if (quiesce) left = milliseconds(0);
+    const bool looks = up && fds[1].fd < 0 && left.count() != 0;
+    if (looks && (left < milliseconds(0) || left > kLook)) left = kLook;
 
     // What comes in some microseconds comes sooner to who is still awake.
     constexpr int kLooks = 20;
@@ -50,6 +51,7 @@ short Hostwait(int fd, short events, milliseconds limit) {
     if (n < 0) continue;
     if (fds[0].revents) return fds[0].revents;
     if (quiesce) Error(Eintr);
+    if (n == 0 && looks) continue;
     if (n == 0) return 0;
     eventfd_t count;
     eventfd_read(fds[1].fd, &count);
