@@ -11,9 +11,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <functional>
+#include <system_error>
 #include <utility>
 
 #include "base/text.h"
+#include "base/timer.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/settings.h"
 #include "pkg/devices/devices.h"
@@ -162,7 +164,7 @@ std::function<void()> startdevices(const std::string& user) {
 
 }  // namespace
 
-Result<std::string> run(const Session& s) {
+Result<std::string> run(const Session& s) try {
   Atend cleanup{removetemp};
   guest::Config cfg{.Tmp = s.tmp, .User = s.user, .Home = "/usr/" + s.user, .Display = !s.terminal};
   if (cfg.Tmp.empty() && !s.argv.empty()) {
@@ -192,6 +194,7 @@ Result<std::string> run(const Session& s) {
   guest::coresetup();
   kern::Eve = s.user;
   kern::Init();
+  base::after({}, [] {});  // the timers' task begins where its failure can be told
   // Never given up: other processes may run until the program has ended, and closing
   // a file may wait for one of them.
   static auto* first = new std::shared_ptr<kern::Proc>;
@@ -209,4 +212,6 @@ Result<std::string> run(const Session& s) {
   std::vector<std::string> argv = s.argv;
   argv[0] = base::basename(argv[0]);
   return runprogram(s.argv[0], std::move(argv));
+} catch (const std::system_error& e) {
+  return base::wrap("cannot start a task", Err(base::hosterror(e.code().value())));
 }
