@@ -2,4 +2,4 @@
 
 #include "guest/lib/io.h"
 
-int main() { print(date(uint32_t(nsec() / 1000000000)), '\n'); }
+int main() { print(date(nsec() / 1000000000), '\n'); }

@@ -126,12 +126,12 @@ bool Lines::next(std::string& line) {
   return true;
 }
 
-std::string date(uint32_t seconds) {
+std::string date(int64_t time) {
   using namespace std::chrono;
-  sys_days day(days(seconds / 86400));
+  const sys_days day = floor<days>(sys_seconds(seconds(time)));
   year_month_day at(day);
   auto two = [](unsigned n, char before) { return text(n < 10 ? text(before) : "", n); };
-  unsigned clock = seconds % 86400;
+  const auto clock = unsigned(time - day.time_since_epoch().count() * int64_t(86400));
   return text(std::string_view("SunMonTueWedThuFriSat").substr(weekday(day).c_encoding() * 3, 3), ' ',
               std::string_view("JanFebMarAprMayJunJulAugSepOctNovDec").substr(unsigned(at.month()) * 3 - 3, 3), ' ',
               two(unsigned(at.day()), ' '), ' ', two(clock / 3600, '0'), ':', two(clock / 60 % 60, '0'), ':',

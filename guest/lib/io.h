@@ -70,7 +70,7 @@ class Lines {
   size_t at_ = 0;
 };
 
-std::string date(uint32_t seconds);  // since 1970: Thu Jan  1 00:00:00 GMT 1970
+std::string date(int64_t seconds);  // since 1970: Thu Jan  1 00:00:00 GMT 1970
 
 // Names and what they stand for. No result or false: errstr() says why.
 std::optional<fcall::Dir> stat(const std::string& name);
