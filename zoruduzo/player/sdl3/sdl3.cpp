@@ -120,6 +120,8 @@ Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) 
 
 Err Playback::Drain() {
   std::unique_lock lock(mu_);
+  // On a device whose rate has changed SDL keeps the last frames until it knows what follows.
+  if (stream_) SDL_FlushAudioStream(stream_.get());
   for (;;) {
     if (!stream_) return kClosed;
     const int queued = SDL_GetAudioStreamQueued(stream_.get());
