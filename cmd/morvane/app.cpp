@@ -84,6 +84,7 @@ struct App : runtime::Game,
   }
 
   Err Update() override {
+    gui::Findaudio();
     if (std::exchange(booted_, true)) return {};
     base::spawn("boot", [this] {
       int status = 1;

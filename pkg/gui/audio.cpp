@@ -34,6 +34,8 @@ constexpr auto kLatency = 100ms, kPoll = 5ms;
 constexpr int kMinSpeed = 1000, kMaxSpeed = 192000;
 // At the end a guest waits this long for its sound to be heard.
 constexpr auto kDrain = 2000ms, kTail = 50ms;
+// The main thread looks for a lost sound server this often, and mostly needs this long.
+constexpr auto kSearch = 1000ms, kFind = 200ms;
 
 // Never destroyed: guests may use them until the program has ended.
 struct Playing {
@@ -90,10 +92,16 @@ void stoprecording() {
 
 void audiodevopen() {
   Playing& p = playing();
-  std::lock_guard lock(p.mu);
+  std::unique_lock lock(p.mu);
   if (p.stream) Error(kern::Einuse);
   if (!p.out) Error("no audio support");
   auto stream = audio::NewStream(p.out, {p.speed, kChannels, kLatency});
+  if (!stream && sdl3::Lost()) {
+    lock.unlock();
+    raise(audiosleep(kFind));
+    lock.lock();
+    stream = audio::NewStream(p.out, {p.speed, kChannels, kLatency});
+  }
   raise(stream.err());
   p.stream = *stream;
   if (p.suspended) p.stream->Suspend();
@@ -277,6 +285,21 @@ Err Audioreopen() {
   Playing& p = playing();
   std::lock_guard lock(p.mu);
   return p.stream ? p.stream->Reopen(p.suspended) : Err();
+}
+
+void Findaudio() {
+  static std::chrono::steady_clock::time_point next;
+  const auto now = std::chrono::steady_clock::now();
+  if (!sdl3::Lost() || now < next) return;
+  Playing& p = playing();
+  Recording& r = recording();
+  // With both locks nobody opens anything.
+  const std::unique_lock play(p.mu, std::try_to_lock), record(r.mu, std::try_to_lock);
+  if (!play || !record || !p.out || p.stream || p.last || r.recorder) return;
+  sdl3::Restart();
+  next = now + kSearch;
+  p.out = std::make_shared<sdl3::Output>();  // the devices have new numbers
+  r.in = r.out = 0;
 }
 
 void Setrecording(bool allowed, std::function<void(bool on)> use) {

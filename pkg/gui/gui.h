@@ -25,6 +25,8 @@ void Install(screen::Options options);
 void Installaudioout(std::shared_ptr<zoruduzo::player::Output> out);
 base::Err Audiosuspend(bool suspend);
 base::Err Audioreopen();
+// Looks for a sound server that has gone, between two sounds. Main thread only, at any moment.
+void Findaudio();
 // Whether guests may record. `use` is told when they begin and when they end; it must not
 // call back.
 void Setrecording(bool allowed, std::function<void(bool on)> use);

@@ -19,6 +19,7 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 
 namespace zoruduzo::player::sdl3 {
@@ -27,6 +28,19 @@ namespace {
 using base::errorf;
 
 constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
+
+std::atomic<bool> lost = false;
+std::mutex listing;  // held while the devices are listed, and while there are none
+
+std::string driver() {
+  const char* name = SDL_GetCurrentAudioDriver();
+  return name ? name : "";
+}
+
+// There is nothing to play on. With a sound server that can only be the server's end.
+void lose() {
+  if (const std::string name = driver(); name == "pulseaudio" || name == "pipewire") lost = true;
+}
 
 Err sdlerror(std::string_view doing) { return errorf("SDL3 audio: {}: {}", doing, SDL_GetError()); }
 
@@ -107,8 +121,10 @@ void Playback::wait(std::unique_lock<std::mutex>& lock, int64_t frames) {
 bool Playback::gone() const {
   SDL_AudioSpec spec;
   int period = 0;
-  return SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period) &&
-         !period;
+  if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period) || period)
+    return false;
+  lose();
+  return true;
 }
 
 Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {
@@ -151,6 +167,7 @@ void SDLCALL dropunread(void*, SDL_AudioStream* stream, int, int) {
 }
 
 std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
+  std::lock_guard lock(listing);
   int count = 0;
   const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
   std::vector<DeviceInfo> all;
@@ -170,7 +187,11 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
     return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
   StreamHandle stream = openstream(device_ ? device_ : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK,
                                    {SDL_AUDIO_F32LE, 2, int(rate)});
-  if (!stream) return sdlerror("open playback device");
+  if (!stream) {
+    const Err err = sdlerror("open playback device");
+    if (!device_) lose();
+    return err;
+  }
 
   SDL_AudioSpec input, device;
   if (!SDL_GetAudioStreamFormat(stream.get(), &input, &device))
@@ -185,6 +206,20 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
     return sdlerror("query playback period");
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
   return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
+}
+
+bool Lost() { return lost; }
+
+void Restart() {
+  static const std::string server = driver();
+  auto start = [](const char* name) {
+    std::lock_guard lock(listing);
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, name, SDL_HINT_OVERRIDE);
+    return SDL_InitSubSystem(SDL_INIT_AUDIO);
+  };
+  lost = !start(server.c_str()) || PlaybackDevices().empty();
+  if (lost) start("dummy");
 }
 
 std::vector<DeviceInfo> PlaybackDevices() { return devices(SDL_GetAudioPlaybackDevices); }

@@ -33,6 +33,12 @@ struct DeviceInfo {
 std::vector<DeviceInfo> PlaybackDevices();
 std::vector<DeviceInfo> RecordingDevices();
 
+// Whether a sound could not be heard because the sound server has gone.
+bool Lost();
+// Then starts SDL's audio anew, as SDL does not look for another server. Lost stays true while
+// there is none. Main thread only, when no stream is open.
+void Restart();
+
 struct Destroy {
   void operator()(SDL_AudioStream* stream) const;
 };
