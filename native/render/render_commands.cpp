@@ -13,9 +13,12 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <string_view>
+#include <utility>
 
 #include "base/numbers.h"
 #include "native/render/mesh_corners.h"
+#include "native/render/pixels.h"
 #include "native/sdl_compat.h"
 #include "native/sdl_failure.h"
 
@@ -75,22 +78,6 @@ bool RenderUpright(SDL_Renderer* renderer, SDL_Texture* texture, SDL_FRect sourc
     if (!source.w || !source.h || !place.w || !place.h) return true;
   }
   return SDL_RenderTexture(renderer, texture, &source, &place);
-}
-
-// Turned by its corners: SDL_RenderTextureRotated would turn it in memory, wherever it lies.
-bool RenderSprite(SDL_Renderer* renderer, SDL_Texture* texture, const SDL_FRect& source,
-                  const GameRenderCommandV2& c) {
-  if (std::fmod(c.rotation, 360.f) == 0)
-    return RenderUpright(renderer, texture, source, {c.x, c.y, c.width, c.height});
-  const double angle = c.rotation * std::numbers::pi / 180, cosine = std::cos(angle),
-               sine = std::sin(angle);
-  auto corner = [&](double x, double y) {  // 0 or 1 each
-    const double dx = (x - c.pivot_x) * c.width, dy = (y - c.pivot_y) * c.height;
-    return SDL_FPoint{float(c.x + c.pivot_x * c.width + dx * cosine - dy * sine),
-                      float(c.y + c.pivot_y * c.height + dx * sine + dy * cosine)};
-  };
-  const SDL_FPoint origin = corner(0, 0), right = corner(1, 0), down = corner(0, 1);
-  return SDL_RenderTextureAffine(renderer, texture, &source, &origin, &right, &down);
 }
 
 // The part of an axis that tiles cover, as seen from 0 to `visible`.
@@ -219,10 +206,79 @@ bool CommandRenderer::DrawTexture(const GameRenderCommandV2& c) {
     return false;
 
   return SDL_SetTextureAlphaModFloat(*texture, c.opacity) &&
-         (sprite ? RenderSprite(renderer_, *texture, source, c)
+         (sprite ? DrawSprite(*texture, source, c)
                  : RenderTiledTexture(renderer_, *texture, source, destination, c.offset_x,
                                       c.offset_y)) &&
          SDL_SetTextureAlphaModFloat(*texture, 1);
+}
+
+// Turned by its corners: SDL_RenderTextureRotated would turn it in memory, wherever it lies.
+bool CommandRenderer::DrawSprite(SDL_Texture* texture, const SDL_FRect& source,
+                                 const GameRenderCommandV2& c) {
+  if (std::fmod(c.rotation, 360.f) == 0)
+    return RenderUpright(renderer_, texture, source, {c.x, c.y, c.width, c.height});
+  const double angle = c.rotation * std::numbers::pi / 180, cosine = std::cos(angle),
+               sine = std::sin(angle);
+  auto corner = [&](double x, double y) {  // 0 or 1 each
+    const double dx = (x - c.pivot_x) * c.width, dy = (y - c.pivot_y) * c.height;
+    return SDL_FPoint{float(c.x + c.pivot_x * c.width + dx * cosine - dy * sine),
+                      float(c.y + c.pivot_y * c.height + dx * sine + dy * cosine)};
+  };
+  const SDL_FPoint corners[] = {corner(0, 0), corner(1, 0), corner(0, 1), corner(1, 1)};
+  if (SDL_GetRendererName(renderer_) == std::string_view(SDL_SOFTWARE_RENDERER))
+    return DrawTurned(c, source, corners);
+  return SDL_RenderTextureAffine(renderer_, texture, &source, &corners[0], &corners[1],
+                                 &corners[2]);
+}
+
+// Without a graphics card SDL would draw it from single pixels, without the last ones, and
+// not at all when it is large. So what is seen of it is made here.
+bool CommandRenderer::DrawTurned(const GameRenderCommandV2& c, const SDL_FRect& source,
+                                 std::span<const SDL_FPoint, 4> at) {
+  auto pixels = textures_.CPUPixels(c.texture_id);
+  if (!pixels) return Trouble("Texture load failed: {}", pixels.err().text());
+  const DepthRaster::Texture texture{(*pixels)->bytes.data(), (*pixels)->width, (*pixels)->height};
+
+  int width, height;
+  SDL_RendererLogicalPresentation mode;
+  SDL_FRect view;
+  if (!SDL_GetRenderLogicalPresentation(renderer_, &width, &height, &mode) ||
+      !SDL_GetRenderLogicalPresentationRect(renderer_, &view))
+    return false;
+  const float scale_x = view.w / float(width), scale_y = view.h / float(height);
+  auto seen = [](std::initializer_list<float> places, float scale, float end) {
+    const auto [first, last] = std::minmax(places);
+    return std::pair(std::floor(std::clamp(first * scale, 0.f, end)),
+                     std::ceil(std::clamp(last * scale, 0.f, end)));
+  };
+  const auto [left, right] = seen({at[0].x, at[1].x, at[2].x, at[3].x}, scale_x, view.w);
+  const auto [top, bottom] = seen({at[0].y, at[1].y, at[2].y, at[3].y}, scale_y, view.h);
+  if (!(left < right && top < bottom)) return true;
+
+  auto corner = [&, left = left, top = top](int i) {
+    return DepthRaster::MeshCorner{at[i].x * scale_x - left,
+                                   at[i].y * scale_y - top,
+                                   0,
+                                   1,
+                                   1,
+                                   1,
+                                   1,
+                                   (source.x + float(i % 2) * source.w) / float(texture.width),
+                                   (source.y + float(i / 2) * source.h) / float(texture.height)};
+  };
+  const auto mesh = {corner(0), corner(1), corner(2), corner(1), corner(3), corner(2)};
+  const float translucent = std::nextafter(1.f, 0.f);  // an opaque mesh has no soft edges
+  turned_.Begin(int(right - left), int(bottom - top));
+  turned_.Mesh(mesh, texture, 1, 1, 1, std::min(c.opacity, translucent));
+
+  Texture image(SDL_CreateTexture(renderer_, SDL_PIXELFORMAT_ABGR8888, SDL_TEXTUREACCESS_STATIC,
+                                  turned_.Width(), turned_.Height()));
+  const PixelCoordinates in_pixels(renderer_);
+  const SDL_FRect place{std::floor(view.x) + left, std::floor(view.y) + top, right - left,
+                        bottom - top};
+  return image && SDL_UpdateTexture(image.get(), nullptr, turned_.Pixels(), turned_.Width() * 4) &&
+         SDL_SetTextureBlendMode(image.get(), SDL_BLENDMODE_BLEND_PREMULTIPLIED) &&
+         SDL_RenderTexture(renderer_, image.get(), nullptr, &place);
 }
 
 // ---- geometry with a depth ----

@@ -4,9 +4,11 @@
 #include <SDL3/SDL.h>
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "native/render/depth_pass.h"
+#include "native/render/depth_raster.h"
 #include "native/render/frame_tables.h"
 #include "native/render/texture_store.h"
 
@@ -36,6 +38,9 @@ class CommandRenderer {
   bool DrawTriangles(const GameRenderCommandV2& command);
   bool DrawRect(const GameRenderCommandV2& command);
   bool DrawTexture(const GameRenderCommandV2& command);
+  bool DrawSprite(SDL_Texture* texture, const SDL_FRect& source, const GameRenderCommandV2& c);
+  bool DrawTurned(const GameRenderCommandV2& c, const SDL_FRect& source,
+                  std::span<const SDL_FPoint, 4> corners);
   bool DrawDepthTriangles(const GameRenderCommandV2& command);
   bool DrawMesh(const GameRenderCommandV2& command);
 
@@ -43,6 +48,7 @@ class CommandRenderer {
   uint64_t game_, core_;
   TextureStore& textures_;
   DepthPass depth_;
+  DepthRaster turned_;
   SkinnedMeshes meshes_;
   FrameTables frame_;  // this and the lists below are kept for their memory
   std::vector<SDL_Vertex> vertices_;

@@ -19,6 +19,7 @@ class RenderCommandsTest : public testing::Test {
   void SetUp() override {
     core = {};
     SDL_SetRenderDrawBlendMode(renderer.get(), SDL_BLENDMODE_BLEND);
+    SDL_SetRenderLogicalPresentation(renderer.get(), 400, 200, SDL_LOGICAL_PRESENTATION_LETTERBOX);
     // A picture whose left half is red and whose right half is blue.
     GamePixels pixels{32, 16, {}};
     for (int i = 0; i < 32 * 16; ++i) {
@@ -156,6 +157,30 @@ TEST_F(RenderCommandsTest, SpritesTurnAroundTheirPivot) {
   EXPECT_EQ(alpha, 1);
 }
 
+// In a window of another shape, too.
+TEST_F(RenderCommandsTest, TurnedSpritesAreWholeAndSmooth) {
+  SDL_SetRenderLogicalPresentation(renderer.get(), 200, 50, SDL_LOGICAL_PRESENTATION_LETTERBOX);
+  const std::vector<uint8_t> white_red_green_blue{255, 255, 255, 255, 255, 0, 0,   255,
+                                                  0,   255, 0,   255, 0,   0, 255, 255};
+  ASSERT_FALSE(textures.SetPixels(1, {2, 2, white_red_green_blue}));
+  C c = picture(GAME_RENDER_SPRITE, {50, 0, 100, 50});
+  c.source_width = c.source_height = 2;
+  c.pivot_x = c.pivot_y = 0.5;
+  c.rotation = 180;
+  core.frame.commands = {c};
+  EXPECT_TRUE(draw());
+  for (auto [x, y, want] : {std::tuple{100, 50, 0x0000ffu},
+                            {299, 50, 0x00ff00u},
+                            {100, 149, 0xff0000u},
+                            {299, 149, 0xffffffu},
+                            {99, 50, 0u},
+                            {100, 49, 0u},
+                            {300, 149, 0u},
+                            {299, 150, 0u}})
+    EXPECT_EQ(pixel(x, y), want) << x << ' ' << y;
+  for (int shift : {0, 8, 16}) EXPECT_NEAR(pixel(200, 100) >> shift & 255, 128, 2);
+}
+
 TEST_F(RenderCommandsTest, SpritesMayLieAnywhere) {
   for (SDL_FRect place : {SDL_FRect{100, 4e9f, 64, 32},
                           {-1e30f, 0, 64, 32},
@@ -167,6 +192,7 @@ TEST_F(RenderCommandsTest, SpritesMayLieAnywhere) {
     EXPECT_TRUE(draw()) << place.x << ' ' << place.y;
     SDL_FlushRenderer(renderer.get());
   }
+  EXPECT_EQ(pixel(100, 150), 0xff0000) << "a part of a large one";
 }
 
 // Only what is seen is drawn, or one would take seconds.
