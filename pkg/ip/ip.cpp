@@ -154,8 +154,9 @@ std::optional<Addr> Wholeip(std::string_view text) {
   if (text.find_first_not_of("0123456789abcdefABCDEFx.:") != text.npos || Parseip(a, text) < 0)
     return {};
   // Of 300.1.1.1 Parseip keeps the low bits, which are the address of somebody else.
-  const std::string_view v4 = text.substr(text.rfind(':') + 1);
-  for (std::string_view rest = v4.find('.') == v4.npos ? "" : v4; !rest.empty();) {
+  const std::string_view last = text.substr(text.rfind(':') + 1);
+  const bool v4 = last.size() == text.size() || last.find('.') != last.npos;
+  for (std::string_view rest = v4 ? last : ""; !rest.empty();) {
     const base::Number n = base::strtoul(rest);
     if (n.value > 255) return {};
     rest = n.rest.substr(std::min<size_t>(n.rest.size(), 1));

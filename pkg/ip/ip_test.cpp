@@ -49,8 +49,9 @@ TEST(Parseip, ReadsWhatProgramsWrite) {
 }
 
 TEST(Wholeip, TakesNoHostNameForAnAddress) {
-  for (auto name : {"db-1.example", "0-day.example", "fe_01", "cafe-x", "cafe", "1.2.3.4 more",
-                    "1.2.3.4%lo", "1.2.3.4:80", "10.de", "", "*", "300.1.1.1", "::1.2.3.256"})
+  for (auto name :
+       {"db-1.example", "0-day.example", "fe_01", "cafe-x", "cafe", "1.2.3.4 more", "1.2.3.4%lo",
+        "1.2.3.4:80", "10.de", "", "*", "300.1.1.1", "::1.2.3.256", "2130706433"})
     EXPECT_FALSE(Wholeip(name)) << name;
   for (auto [text, shown] : {std::pair("10.0.0.7", "10.0.0.7"),
                              {"0x7f.1", "127.0.0.1"},

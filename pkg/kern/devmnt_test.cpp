@@ -1,4 +1,3 @@
-
 #include "pkg/kern/script_test.h"
 
 namespace kern {
