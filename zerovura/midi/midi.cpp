@@ -57,6 +57,18 @@ bool endsNotes(const Event& e) {
   return e.Status >> 4 == 0xB && (e.Data[0] == 120 || e.Data[0] >= 123);
 }
 
+// Whether it ends all notes: General MIDI, GS or XG is switched on.
+bool resets(const Event& e) {
+  auto has = [&](size_t at, std::initializer_list<uint8_t> bytes) {
+    return e.Data.size() >= at + bytes.size() &&
+           std::equal(bytes.begin(), bytes.end(), e.Data.begin() + at);
+  };
+  if (e.Status != 0xF0) return false;
+  return (has(0, {0x7E}) && (has(2, {9, 1}) || has(2, {9, 3}))) ||
+         (has(0, {0x41}) && has(2, {0x42, 0x12, 0x40, 0, 0x7F})) ||
+         (has(0, {0x43}) && has(2, {0x4C, 0, 0, 0x7E}));
+}
+
 std::vector<uint8_t> messageOf(const Event& e) {
   std::vector<uint8_t> message = {e.Status};
   message.insert(message.end(), e.Data.begin(), e.Data.end());
@@ -91,6 +103,7 @@ class Player : public music::Renderer, public music::Skipper {
       if (e.Status < 0x80 || e.Status >= 0xA0) {
         const int ch = e.Status & 15;
         if (endsNotes(e)) held.erase(held.lower_bound({ch, 0}), held.lower_bound({ch + 1, 0}));
+        if (resets(e)) held.clear();
         send(e);
         continue;
       }

@@ -84,18 +84,9 @@ struct Recorder : music::Synth {
   int64_t frames = 0;
 };
 
-TEST(MIDI, SeeksIntoHeldNotes) {
-  const auto music = open(smf(0, 100,
-                              {{{{0, {0xC0, 5}},
-                                 {10, {0x90, 60, 100}},
-                                 {10, {0x90, 62, 90}},
-                                 {10, {0x80, 60, 0}},
-                                 {0, {0x91, 64, 80}},
-                                 {0, {0x92, 65, 80}},
-                                 {5, {0xB1, 123, 0}},
-                                 {0, {0xB2, 120, 0}},
-                                 {5, {0xB0, 7, 50}},
-                                 {160, {0x80, 62, 0}}}}}));
+// What a synthesizer hears when a song is sought from 10 ms to 500, behind the call for silence.
+std::string toldBySeek(const TestTrack& track) {
+  const auto music = open(smf(0, 100, {track}));
   std::string log;
   auto stream = (*music)->Render(
       0, {.SampleRate = 1000, .Synth = [&](int64_t) { return std::make_unique<Recorder>(log); }});
@@ -105,7 +96,31 @@ TEST(MIDI, SeeksIntoHeldNotes) {
   EXPECT_FALSE((*stream)->SeekFrame(500));
   std::string silence;
   for (int ch = 0; ch < 16; ch++) silence += fmt::format("10:b{:x}.78.00 ", ch);
-  EXPECT_EQ(log, silence + "10:b1.7b.00 10:b2.78.00 10:b0.07.32 10:90.3e.5a ");
+  EXPECT_TRUE(log.starts_with(silence)) << log;
+  return log.substr(std::min(log.size(), silence.size()));
+}
+
+TEST(MIDI, SeeksIntoHeldNotes) {
+  EXPECT_EQ(toldBySeek({{{0, {0xC0, 5}},
+                         {10, {0x90, 60, 100}},
+                         {10, {0x90, 62, 90}},
+                         {10, {0x80, 60, 0}},
+                         {0, {0x91, 64, 80}},
+                         {0, {0x92, 65, 80}},
+                         {5, {0xB1, 123, 0}},
+                         {0, {0xB2, 120, 0}},
+                         {5, {0xB0, 7, 50}},
+                         {160, {0x80, 62, 0}}}}),
+            "10:b1.7b.00 10:b2.78.00 10:b0.07.32 10:90.3e.5a ");
+  const std::pair<Bytes, std::string> resets[] = {
+      {{0xF0, 5, 0x7E, 0x7F, 9, 1, 0xF7}, "10:f0.7e.7f.09.01.f7 "},
+      {{0xF0, 5, 0x7E, 0x7F, 9, 3, 0xF7}, "10:f0.7e.7f.09.03.f7 "},
+      {{0xF0, 10, 0x41, 16, 0x42, 18, 0x40, 0, 0x7F, 0, 0x41, 0xF7},
+       "10:f0.41.10.42.12.40.00.7f.00.41.f7 "},
+      {{0xF0, 8, 0x43, 16, 0x4C, 0, 0, 0x7E, 0, 0xF7}, "10:f0.43.10.4c.00.00.7e.00.f7 "},
+  };
+  for (const auto& [reset, told] : resets)
+    EXPECT_EQ(toldBySeek({{{10, {0x90, 60, 100}}, {10, reset}, {180, {0x80, 60, 0}}}}), told);
 }
 
 TEST(MIDI, DescribesItself) {
