@@ -70,6 +70,9 @@ class Session(unittest.TestCase):
         self.assertEqual(self.finish("-usr", str(usr), *root)[0], 0)
         return usr / "glenda"
 
+    def temporary(self):
+        return list(self.folder.glob("Morvane-tmp-*"))
+
 
 class CommandLine(Session):
     def test_says_what_is_wrong(self):
@@ -107,9 +110,6 @@ class CommandLine(Session):
                    "cat /bin/rc /bin/rc /bin/rc >/tmp/large || exit refused"]
         ended = subprocess.run(limited, env=self.env, timeout=LIMIT, stderr=subprocess.PIPE, text=True)
         self.assertEqual((ended.returncode, ended.stderr.splitlines()[-1:]), (1, ['Morvane: exit status "refused"']))
-
-    def temporary(self):
-        return list(self.folder.glob("Morvane-tmp-*"))
 
     def test_a_closed_terminal_leaves_nothing_behind(self):
         p = self.start("-", "/bin/sleep", "100")
@@ -169,6 +169,7 @@ class Window(Session):
                              pass_fds=[write], stderr=subprocess.DEVNULL)
         self.addCleanup(x.wait)
         self.addCleanup(x.terminate)
+        self.desktop = x
         os.close(write)
         with os.fdopen(read) as display:
             self.env.update(DISPLAY=":" + display.readline().strip(), SDL_VIDEO_DRIVER="x11",
@@ -264,6 +265,13 @@ class Window(Session):
         with self.subTest("closing"):
             self.close()
             self.assertEqual(self.morvane.wait(LIMIT), 0)
+
+    def test_a_desktop_that_ends_leaves_nothing_behind(self):
+        p = self.start("-", "/bin/rc", "-c", "echo >/tmp/file; sleep 100")
+        wait("a file", lambda: list(self.folder.glob("Morvane-tmp-*/file")))
+        self.desktop.terminate()
+        p.wait(LIMIT)
+        self.assertFalse(self.temporary())
 
     def test_settings_are_kept(self):
         self.boot()

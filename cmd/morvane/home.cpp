@@ -152,6 +152,7 @@ Result<std::string> maketemp() {
   std::lock_guard lock(tempmu);
   // A terminal that is closed ends the program as a request to end does.
   if (signal(SIGHUP, [](int) { raise(SIGTERM); }) == SIG_IGN) signal(SIGHUP, SIG_IGN);
+  atexit(removetemp);  // Xlib ends the program itself when the desktop has gone
   if (!mkdtemp(name.data())) return hosterror(name, errno);
   return temp() = name;
 }
