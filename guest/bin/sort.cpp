@@ -2,21 +2,40 @@
 // with, -r the other way round.
 
 #include <algorithm>
+#include <tuple>
 
 #include "guest/lib/io.h"
 
-// The number a line begins with: how many whole ones, and how many billionths.
-static std::pair<int64_t, int64_t> value(std::string_view line) {
-  const int64_t whole = number(line);
-  line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-  const bool minus = line.starts_with('-');
-  line.remove_prefix(std::min(line.find_first_not_of("0123456789", minus), line.size()));
-  int64_t part = 0, unit = minus ? -1000000000 : 1000000000;
-  if (line.starts_with('.'))
-    for (char c : line.substr(1, line.find_first_not_of("0123456789", 1) - 1))
-      part += (unit /= 10) * (c - '0');
-  return {whole, part};
-}
+// The number a line begins with, as its digits: they may be many.
+struct Number {
+  explicit Number(std::string_view line) {
+    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
+    minus = line.starts_with('-');
+    line.remove_prefix(minus);
+    auto digits = [&] {
+      std::string_view all = line.substr(0, line.find_first_not_of("0123456789"));
+      line.remove_prefix(all.size());
+      return all;
+    };
+    whole = digits();
+    whole.remove_prefix(std::min(whole.find_first_not_of('0'), whole.size()));
+    if (line.starts_with('.')) {
+      line.remove_prefix(1);
+      part = digits();
+    }
+    part = part.substr(0, part.find_last_not_of('0') + 1);
+    minus &= !whole.empty() || !part.empty();
+  }
+  bool operator<(const Number& other) const {
+    if (minus != other.minus) return minus;
+    const Number &low = minus ? other : *this, &high = minus ? *this : other;
+    return std::tuple(low.whole.size(), low.whole, low.part) <
+           std::tuple(high.whole.size(), high.whole, high.part);
+  }
+
+  bool minus;
+  std::string_view whole, part;
+};
 
 int main(int argc, char** argv) {
   Args args(argc, argv, "nr", "[-n] [-r] [file...]");
@@ -25,8 +44,11 @@ int main(int argc, char** argv) {
     Lines in(fd);
     for (std::string line; in.next(line);) lines.push_back(line);
   });
-  if (args['n']) std::ranges::stable_sort(lines, {}, value);
-  else std::ranges::sort(lines);
+  auto less = [](std::string_view a, std::string_view b) { return Number(a) < Number(b); };
+  if (args['n'])
+    std::ranges::stable_sort(lines, less);
+  else
+    std::ranges::sort(lines);
   if (args['r']) std::ranges::reverse(lines);
   std::string all;
   for (const std::string& line : lines) all += line + '\n';
