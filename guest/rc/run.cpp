@@ -252,8 +252,10 @@ void execute(const Words& args) {
 }
 
 void leave(const Words& args) {
-  if (args.size() > 1) status = args[1];
-  else if (login) status = "";
+  if (args.size() > 1)
+    status = args[1] == "0" ? "" : args[1];  // 0 is success for the user of other shells
+  else if (login)
+    status = "";
   exits(status.c_str());
 }
 
