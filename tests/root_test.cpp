@@ -368,6 +368,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"echo 1 >a", "x=('' '*'); rm `{cat /env/x}", "rm: file does not exist: '*'\n", "a: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"mkdir d; echo 1 >d/f; echo 2 >-r", "rm *", "rm: directory not empty: 'd'\n", "d/f: 1\n"},
+      {"printf 'x=a\\r\\n~ $x a && rm s\\r\\n' >s", ". s", "", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls",
        "dead2\ngone\n", "dead2 -> nowhere\ngone -> /etc/passwd\n"},
       {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n",

@@ -13,7 +13,7 @@
 namespace {
 
 bool in(std::string_view set, int c) { return c > 0 && set.find(char(c)) != set.npos; }
-bool ends(int c) { return c <= 0 || in("\n \t#;&|^$`'{}()<>", c); }
+bool ends(int c) { return c <= 0 || in("\n \t\r#;&|^$`'{}()<>", c); }
 bool names(int c) {
   return c == '_' || c == '*' || (c >= '0' && c <= '9') || ((c | 32) >= 'a' && (c | 32) <= 'z');
 }
@@ -87,7 +87,7 @@ class Parser {
         in_.get();
       } else if (c == '#') {
         while (in_.peek(1) >= 0 && in_.peek(1) != '\n') in_.get();
-      } else if (c != ' ' && c != '\t') {
+      } else if (c != ' ' && c != '\t' && c != '\r') {  // lines may end as on Windows
         return;
       }
     }
