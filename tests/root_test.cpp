@@ -368,6 +368,13 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"echo 1 >a", "x=('' '*'); rm `{cat /env/x}", "rm: file does not exist: '*'\n", "a: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"mkdir d; echo 1 >d/f; echo 2 >-r", "rm *", "rm: directory not empty: 'd'\n", "d/f: 1\n"},
+      // What people type by habit, and other shells take for something else.
+      {"echo 1 >a", "[ -e a ] || echo 2 >a", "rc: unexpected '['\n", "a: 1\n"},
+      {"echo 1 >a; echo 2 >b", "mv a ~; mv b ~", "rc: unexpected '~'\n", "a: 1\nb: 2\n"},
+      {"echo 1 >a", "rm [^a]", "rc: unexpected '^'\n", "a: 1\n"},
+      {"echo 1 >a", "rm [!a]", "rc: [!a-z] is ! and a to z, and [~a-z] all others\n", "a: 1\n"},
+      {"printf 'clean()\\n{ rm s }\\n' >s", ". s", "rc: s:1: unexpected '('\n",
+       "s: clean()\n{ rm s }\n"},
       {"printf 'x=a\\r\\n~ $x a && rm s\\r\\n' >s", ". s", "", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls",
        "dead2\ngone\n", "dead2 -> nowhere\ngone -> /etc/passwd\n"},

@@ -157,6 +157,8 @@ class Parser {
     }
     if (keyword("~")) return {Node::Match, "", word(), words()};
     if (in_.peek() == '{') return arguments(braces());
+    // No program has such a name, and [ -e notes ] || echo >notes must not go on with the rest.
+    if (at("[") || at("[[")) unexpected();
     size_t n = 0;
     while (names(in_.peek(n))) n++;
     return n && in_.peek(n) == '=' ? assignment() : arguments({Node::Simple});
@@ -211,6 +213,9 @@ class Parser {
     for (;;) {
       blanks();
       int c = in_.peek();
+      // What other shells take for a home or a function: mv notes ~ would rename the notes, and
+      // the braces on the next line after clean() run at once.
+      if (at("~") || (c == '(' && in_.peek(1) == ')' && command.kids.size() == 1)) unexpected();
       if (c == '<' || c == '>') redirections.push_back(redirection());
       else if (!failed && command.kind != Node::Sequence && beginsword()) command.kids.push_back(word());
       else break;
@@ -323,6 +328,8 @@ class Parser {
       }
       if (in("*?[", c)) s += '\0';
       s += char(in_.get());
+      // All but these letters are [~...] here, and the ^ would be gone.
+      if (c == '[' && in_.peek() == '^' && !ends(in_.peek(1))) unexpected();
     }
     return s;
   }

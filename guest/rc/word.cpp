@@ -232,7 +232,11 @@ Words expand(const Words& words) {
   for (const std::string& word : words) {
     size_t before = all.size();
     if (word.find('\0') != word.npos) files("", word, all);
-    if (all.size() > before) continue;
+    if (all.size() > before) {
+      if (word.find(std::string_view("\0[!", 3)) == word.npos) continue;
+      complain("[!a-z] is ! and a to z, and [~a-z] all others");  // rm would take the wrong ones
+      return {};
+    }
     all.push_back(word);
     std::erase(all.back(), '\0');
   }
