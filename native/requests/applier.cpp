@@ -266,14 +266,21 @@ void HostRequestApplier::ShowWindow(bool show) {
   redraw_ = true;
 }
 
-// Other programs put what they like into the clipboard; the core takes only UTF-8.
+// Other programs put what they like into the clipboard; the core takes only UTF-8. On Wayland SDL
+// gives them 14 ms, and returns what it has by then, so a busy one is asked again for a second.
 void HostRequestApplier::GetClipboard(uint32_t id, RawInputBatch& batch) {
   GameRawInputV1& answer = AddAnswer(batch, GAME_RAW_CLIPBOARD, id);
-  if (!SDL_HasClipboardText()) return;
-  Allocated<char> clipboard(SDL_GetClipboardText());
+  Allocated<char> clipboard;
+  bool late;
+  const uint64_t end = SDL_GetTicks() + 1000;
+  do {
+    SDL_ClearError();
+    clipboard.reset(SDL_GetClipboardText());
+    late = SDL_GetError() == std::string_view("Pipe timeout");
+  } while (late && SDL_GetTicks() < end);
   if (!clipboard) return;
   std::string text = base::cleanutf8(clipboard.get());
-  if (text.size() > GAME_TRANSFER_MAX_PAYLOAD_BYTES)
+  if (late || text.size() > GAME_TRANSFER_MAX_PAYLOAD_BYTES)
     answer.flags = GAME_RAW_FLAG_FAILED;
   else
     batch.AttachPayload(answer, base::bytesof(text));

@@ -77,6 +77,17 @@ TEST_F(ApplierTest, ClipboardGoesBothWays) {
   SDL_SetClipboardText("caf\xe9 cr\xe8\xe8me");
   answer(applier, {.kind = GAME_REQUEST_GET_CLIPBOARD});
   EXPECT_EQ(payload(), "caf\uFFFD cr\uFFFDme") << "another program's bytes";
+
+  const char* type = "text/plain;charset=utf-8";
+  int asked = 0;
+  auto slow = [](void* times, const char*, size_t* size) -> const void* {
+    *size = ++*static_cast<int*>(times) < 3 ? 2 : 4;
+    if (*size == 2) SDL_SetError("Pipe timeout");
+    return "slow";
+  };
+  SDL_SetClipboardData(slow, nullptr, &asked, &type, 1);
+  answer(applier, {.kind = GAME_REQUEST_GET_CLIPBOARD});
+  EXPECT_EQ(payload(), "slow") << "as Wayland's programs may be";
 }
 
 TEST_F(ApplierTest, ReadsBackWhatFits) {
