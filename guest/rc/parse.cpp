@@ -211,11 +211,12 @@ class Parser {
   Node arguments(Node command) {
     std::vector<Node> redirections;
     for (;;) {
+      // What other shells take for a function or a home: the braces on the next line after clean()
+      // would run at once, and mv notes ~ would rename the notes.
+      if (command.kids.size() == 1 && in_.peek() == '(' && in_.peek(1) == ')') unexpected();
       blanks();
       int c = in_.peek();
-      // What other shells take for a home or a function: mv notes ~ would rename the notes, and
-      // the braces on the next line after clean() run at once.
-      if (at("~") || (c == '(' && in_.peek(1) == ')' && command.kids.size() == 1)) unexpected();
+      if (at("~")) unexpected();
       if (c == '<' || c == '>') redirections.push_back(redirection());
       else if (!failed && command.kind != Node::Sequence && beginsword()) command.kids.push_back(word());
       else break;
