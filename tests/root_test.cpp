@@ -369,6 +369,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"echo 1 >a", "x=('' '*'); rm `{cat /env/x}", "rm: file does not exist: '*'\n", "a: 1\n"},
       {"mkdir '#e'; echo 1 >'#c'; echo 2 >'#e/f'", "echo * */*; rm -r *", "./#c ./#e ./#e/f\n", ""},
       {"mkdir d; echo 1 >d/f; echo 2 >-r", "rm *", "rm: directory not empty: 'd'\n", "d/f: 1\n"},
+      {"echo 1 >a", "mount a /n/a", "mount: a is no service\n", "a: 1\n"},
       // What people type by habit, and other shells take for something else.
       {"echo 1 >a", "[ -e a ] || echo 2 >a", "rc: unexpected '['\n", "a: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a ~; mv b ~", "rc: unexpected '~'\n", "a: 1\nb: 2\n"},
