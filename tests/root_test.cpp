@@ -424,7 +424,7 @@ TEST_F(Root, NoLineHangsTheShell) {
   for (const char* line :
        {"echo $?", "echo $$", "echo $(date)", "echo \"$@\"", "ls | | wc", "echo ${x}", "x=$",
         "ls && && ls", "if [ -f x ]; then", "for i in a b; do", "echo >", "echo `date`",
-        "cat <<EOF", "a() { ls; }"}) {
+        "cat <<EOF", "a() { ls; }", "ls &>x"}) {
     std::string shown = run(line);
     EXPECT_TRUE(shown.starts_with("rc: unexpected ") && std::ranges::count(shown, '\n') == 1)
         << line << ": " << shown;

@@ -60,6 +60,7 @@ class Parser {
       if (c == '&') all.kids.back() = {Node::Async, "", std::move(all.kids.back())};
       else if (c != ';' && c != '\n') unexpected();
       in_.get();
+      if (c == '&' && in_.peek() == '>') unexpected();  // elsewhere this takes errors to the file
     }
     return all;
   }
