@@ -61,13 +61,13 @@ bool OpenWindow(Host& host) {
   if (host.Core(GAME_CAPABILITY_WINDOW_CONTROL)) flags |= SDL_WINDOW_HIDDEN;
   host.window = SDL_CreateWindow(kName, int(host.viewport.w), int(host.viewport.h), flags);
   if (!host.window) return SdlFailed("SDL_CreateWindow");
-  GuardAgainstOtherPrograms();
   if (!SetWindowIcon(host.window, game_window_icon_png()) &&
       SDL_GetCurrentVideoDriver() != std::string_view("dummy"))
     fmt::print(stderr, "Window icon not set: {}\n", SDL_GetError());
 
   host.renderer = SDL_CreateRenderer(host.window, nullptr);
   if (!host.renderer) return SdlFailed("SDL_CreateRenderer");
+  GuardAgainstOtherPrograms(host.window);
   if (!SDL_SetRenderDrawBlendMode(host.renderer, SDL_BLENDMODE_BLEND))
     return SdlFailed("SDL_SetRenderDrawBlendMode");
   // A core that runs already is told of its new viewport by the loop.

@@ -69,6 +69,14 @@ class WindowTest(unittest.TestCase):
         return [event for call in calls if call["call"] == "HandleRawInput"
                 for event in call["events"] if event["kind"] == kind]
 
+    def connect(self):
+        """Another program, with a window of its own."""
+        x = ctypes.CDLL("libX11.so.6")
+        x.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x.XOpenDisplay(None))
+        root = ctypes.c_ulong(x.XDefaultRootWindow(display))
+        return x, display, x.XCreateSimpleWindow(display, root, 0, 0, 1, 1, 0, ctypes.c_ulong(0), ctypes.c_ulong(0))
+
     def pixel(self, x, y):
         return run("import", "-window", self.window, "-crop", f"1x1+{x}+{y}", "-depth", "8", "txt:-").split()[-2]
 
@@ -101,11 +109,7 @@ class WindowTest(unittest.TestCase):
     def test_no_question_for_the_clipboard_ends_the_host(self):
         self.start({"kind": 10, "payload": "from the core"})
         until(lambda: run("xclip", "-o", "-selection", "clipboard", check=False) == "from the core")
-        x = ctypes.CDLL("libX11.so.6")
-        x.XOpenDisplay.restype = ctypes.c_void_p
-        display = ctypes.c_void_p(x.XOpenDisplay(None))
-        root = ctypes.c_ulong(x.XDefaultRootWindow(display))
-        window = x.XCreateSimpleWindow(display, root, 0, 0, 1, 1, 0, ctypes.c_ulong(0), ctypes.c_ulong(0))
+        x, display, window = self.connect()
         clipboard, text = (x.XInternAtom(display, name, 0) for name in [b"CLIPBOARD", b"UTF8_STRING"])
 
         def ask(place):
@@ -134,6 +138,33 @@ class WindowTest(unittest.TestCase):
         other.wait(20)
         self.assertIn("UTF8_STRING", run(*paste, "-t", "TARGETS"))
         self.assertEqual(run(*paste), "second")
+
+    def test_a_picture_that_was_copied_is_not_the_text_before_it(self):
+        self.start(*({"kind": 11, "step": step} for step in range(20, 2000, 20)))
+
+        def clipboard():
+            return [event.get("payload") for event in self.events(9)][-1:]
+
+        subprocess.run(["xclip", "-selection", "clipboard"], input=b"text", stdout=subprocess.DEVNULL)
+        until(lambda: clipboard() == ["text"])
+        x, display, window = self.connect()
+        x.XSetSelectionOwner(display, *map(ctypes.c_ulong, [x.XInternAtom(display, b"CLIPBOARD", 0), window, 0]))
+        event = (ctypes.c_ulong * 24)()
+
+        def refuse():
+            while x.XPending(display):
+                x.XNextEvent(display, event)
+                event[:9] = 31, 0, 0, event[3], *event[5:8], 0, event[9]  # SelectionNotify without a property
+                x.XSendEvent(display, ctypes.c_ulong(event[4]), 0, ctypes.c_long(0), event)
+            return clipboard() == [None]
+
+        until(refuse)
+        x.XCloseDisplay(display)
+
+    def test_a_window_that_another_program_destroys_ends_the_host(self):
+        self.start()
+        run("xdotool", "windowclose", self.window)
+        self.host.wait(20)
 
     def test_a_game_draws(self):
         """Six columns, each drawn in another way, in a viewport of 640x322 as wide as the window."""
