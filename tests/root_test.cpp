@@ -254,7 +254,7 @@ TEST_F(Root, AnswersEachLineAtThePrompt) {
 TEST_F(Root, AScriptDoesTheSameEachTime) {
   std::ofstream(host / "tmp/script") << R"(# every construct
 x=(a b c); y=(1 2 3)
-echo $x^$y pre^$x $x(3 1) $#* $2 'it''s' \
+echo $x^$y pre^$x $x(3 1) $#* $2 'it''s'\
   one line
 fn show { for(i) echo -n $i^' '; echo of $#* }
 show $x 'a b' $x
@@ -373,11 +373,12 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       // What people type by habit, and other shells take for something else.
       {"echo 1 >a", "[ -e a ] || echo 2 >a", "rc: unexpected '['\n", "a: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a ~; mv b ~", "rc: unexpected '~'\n", "a: 1\nb: 2\n"},
+      {"echo 1 >notes", "rm old\\ notes", "rc: unexpected '\\'\n", "notes: 1\n"},
       {"echo 1 >a", "rm [^a]", "rc: unexpected '^'\n", "a: 1\n"},
       {"echo 1 >a", "rm [!a]", "rc: [!a-z] is ! and a to z, and [~a-z] all others\n", "a: 1\n"},
       {"printf 'clean()\\n{ rm s }\\n' >s", ". s", "rc: s:1: unexpected '('\n",
        "s: clean()\n{ rm s }\n"},
-      {"printf 'x=a\\r\\n~ $x a && rm s\\r\\n' >s", ". s", "", ""},
+      {"printf 'x=a\\r\\n~ $x\\\\\\r\\n a && rm s\\r\\n' >s", ". s", "", ""},
       {"ln -s /etc/passwd out; ln -s nowhere dead", "mv out gone; mv dead dead2; ls",
        "dead2\ngone\n", "dead2 -> nowhere\ngone -> /etc/passwd\n"},
       {"ln -s /etc/passwd out", "cat out", "cat: path escapes from the shared folder: 'out'\n",

@@ -81,11 +81,14 @@ class Parser {
     in_.get();
   }
 
+  // Whether a backslash makes the next line a part of this one.
+  bool continues() { return in_.peek() == '\\' && in_.peek(1 + (in_.peek(1) == '\r')) == '\n'; }
+
   void blanks() {
     for (;; in_.get()) {
       int c = in_.peek();
-      if (c == '\\' && in_.peek(1) == '\n') {
-        in_.get();
+      if (continues()) {
+        while (in_.peek() != '\n') in_.get();
       } else if (c == '#') {
         while (in_.peek(1) >= 0 && in_.peek(1) != '\n') in_.get();
       } else if (c != ' ' && c != '\t' && c != '\r') {  // lines may end as on Windows
@@ -260,7 +263,7 @@ class Parser {
 
   bool beginsword() {
     int c = in_.peek();
-    return !ends(c) || in("$`'(", c);
+    return (!ends(c) && !continues()) || in("$`'(", c);
   }
 
   Node words() {
@@ -323,11 +326,13 @@ class Parser {
   // Plain and quoted characters that stand together.
   std::string letters() {
     std::string s;
-    for (int c; !failed && ((c = in_.peek()) == '\'' || !ends(c));) {
+    for (int c; !failed && ((c = in_.peek()) == '\'' || (!ends(c) && !continues()));) {
       if (c == '\'') {
         quoted(s);
         continue;
       }
+      // It quotes nothing here, but by rm old\ notes nobody means two files.
+      if (c == '\\' && in(" \t\r#;&|^(){}<>", in_.peek(1))) unexpected();
       if (in("*?[", c)) s += '\0';
       s += char(in_.get());
       // All but these letters are [~...] here, and the ^ would be gone.
