@@ -278,6 +278,7 @@ class Parser {
     Node left = piece();
     for (;;) {
       int c = in_.peek();
+      if (c == '#' && left.kind != Node::List) unexpected();  // part of a name, and no remark
       if (c == '^') in_.get();
       else if (failed || c == '(' || !beginsword()) return left;
       left = {Node::Join, "", std::move(left), piece()};
