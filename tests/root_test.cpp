@@ -375,6 +375,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"echo 1 >a; echo 2 >b", "mv a ~; mv b ~", "rc: unexpected '~'\n", "a: 1\nb: 2\n"},
       {"echo 1 >notes", "rm old\\ notes", "rc: unexpected '\\'\n", "notes: 1\n"},
       {"echo 1 >notes", "rm notes#2", "rc: unexpected '#'\n", "notes: 1\n"},
+      {"echo 1 >notes", "rm notes(2)", "rc: unexpected '('\n", "notes: 1\n"},
       {"echo 1 >a", "rm [^a]", "rc: unexpected '^'\n", "a: 1\n"},
       {"echo 1 >a", "rm [!a]", "rc: [!a-z] is ! and a to z, and [~a-z] all others\n", "a: 1\n"},
       {"printf 'clean()\\n{ rm s }\\n' >s", ". s", "rc: s:1: unexpected '('\n",

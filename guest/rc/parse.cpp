@@ -218,6 +218,8 @@ class Parser {
       // What other shells take for a function or a home: the braces on the next line after clean()
       // would run at once, and mv notes ~ would rename the notes.
       if (command.kids.size() == 1 && in_.peek() == '(' && in_.peek(1) == ')') unexpected();
+      // Nor is notes(2) two names.
+      if ((command.kids.size() > 1 || !redirections.empty()) && in_.peek() == '(') unexpected();
       blanks();
       int c = in_.peek();
       if (at("~")) unexpected();
