@@ -111,6 +111,15 @@ class CommandLine(Session):
         ended = subprocess.run(limited, env=self.env, timeout=LIMIT, stderr=subprocess.PIPE, text=True)
         self.assertEqual((ended.returncode, ended.stderr.splitlines()[-1:]), (1, ['Morvane: exit status "refused"']))
 
+    @unittest.skipUnless("PLAYED_CAMERA" in os.environ, "a sanitizer needs all address space")
+    def test_little_address_space_is_enough_for_many_programs(self):
+        limited = ["sh", "-c", 'ulimit -v 460000; exec "$@"', "sh", MORVANE, "-", "/bin/rc", "-c", """
+            for(i in 1 2 3 4 5 6 7 8) sort /bin/rc | wc >/tmp/$i &
+            wait
+            cat /tmp/* | wc -l | grep 8 || exit few"""]
+        ended = subprocess.run(limited, env=self.env, timeout=LIMIT, stderr=subprocess.PIPE, text=True)
+        self.assertEqual((ended.returncode, ended.stderr), (0, ""))
+
     def test_a_closed_terminal_leaves_nothing_behind(self):
         p = self.start("-", "/bin/sleep", "100")
         wait("the temporary folder", self.temporary)

@@ -36,10 +36,13 @@ void raisefilelimit() {
 
 // Each guest process has a task, and tasks have heaps of their own, which go on when they end.
 // So that none keeps the room of the pictures that were drawn there, large blocks go back to the
-// host at once.
+// host at once. Each heap reserves 64 MB of address space, so there is but one where that is short.
 void returnlargeblocks() {
   mallopt(M_MMAP_THRESHOLD, 1 << 20);
   mallopt(M_TRIM_THRESHOLD, 2 << 20);
+  rlimit space;
+  if (getrlimit(RLIMIT_AS, &space) == 0 && space.rlim_cur != RLIM_INFINITY)
+    mallopt(M_ARENA_MAX, 1);
 }
 
 // Boots and runs the first program; the exit status.

@@ -42,6 +42,9 @@ base::Err CPU::Run(const std::function<bool()>& stop) try {
   return base::Err(fault.text());
 } catch (const Undef& undef) {
   return base::Err(undef.text());
+} catch (const std::bad_alloc&) {
+  engine->reset(nullptr, nullptr);
+  throw;
 }
 
 void CPU::CopyRegs(const CPU& from) {

@@ -58,7 +58,8 @@ struct CPU {
   // Runs until the limit (no error), until stop() answers true (no error), or to
   // the first fault or undefined instruction, whose text it returns, with R[15]
   // at that instruction. stop, which may be empty, is asked after each supervisor
-  // call and while Pending is set.
+  // call and while Pending is set. Throws std::bad_alloc where the host has no memory
+  // for the translated code, and then keeps none.
   base::Err Run(const std::function<bool()>& stop);
 
   // Where to go on after the current instruction.

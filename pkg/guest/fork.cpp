@@ -132,19 +132,19 @@ Sysint Proc::rfork(uint32_t flag) {
 // Starts the process's task; when there is none, undoes what is known of it.
 Sysint Proc::begin() {
   forked = true;
-  // The function gives up the process when it ends: the process refers to it.
-  Kp->Fn = [self = shared_from_this()]() mutable { std::exchange(self, nullptr)->run(); };
   try {
+    // The function gives up the process when it ends: the process refers to it.
+    Kp->Fn = [self = shared_from_this()]() mutable { std::exchange(self, nullptr)->run(); };
     kern::Osproc(Kp);
     return done(Pid);
-  } catch (const kern::Kerror& e) {
+  } catch (...) {
     Kp->Fn = nullptr;
     leave();
     if (parent) {
       std::lock_guard lock(parent->wmu);
       parent->nchild--;
     }
-    return fail(e.Text);
+    throw;
   }
 }
 

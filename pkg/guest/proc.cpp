@@ -93,7 +93,7 @@ void Proc::run() {
   const std::function<bool()> stop = [this] { return check(); };
   Kp->Sysenter = [this] { release(); };
   acquire();
-  while (!exited) {
+  while (!exited) try {
     waitpaused();
     CPU.Limit = CPU.Steps + quantum;
     if (Err trap = CPU.Run(stop)) {
@@ -104,6 +104,9 @@ void Proc::run() {
       release();
       acquire();
     }
+  } catch (const std::bad_alloc&) {
+    CPU.Mem = nullptr;  // the end takes a little
+    pexit("no free memory");
   }
   release();
   Kp->Sysenter = nullptr;
