@@ -154,6 +154,11 @@ class CommandLine(Session):
             init.rename(folder / "arm/other")
             self.assertIn("""exit status "file does not exist: '/arm/init'\"""", self.finish(str(folder))[1])
             (folder / "arm/other").rename(init)
+        with self.subTest("an init that fails says why"):
+            works = init.read_text()
+            init.write_text("#!/bin/rc\ncat <none\n")
+            self.assertRegex(self.finish(str(folder))[1], r"none.*\nMorvane: exit status \"error\"\n$")
+            init.write_text(works)
         own = folder / "usr/glenda/lib/profile"
         for root in ("-", ROOT, str(folder)):
             with self.subTest(root):

@@ -23,6 +23,7 @@
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
 #include "pkg/kern/kern.h"
+#include "pkg/kern/print.h"
 #include "root/embedded_root.h"
 
 using base::Err;
@@ -99,6 +100,17 @@ Result<std::string> runprogram(const std::string& path, std::vector<std::string>
   Result<guest::ProcRef> p = guest::Exec(path, std::move(argv));
   if (!p) return p.err();
   (*p)->run();
+  return (*p)->status;
+}
+
+// The start scripts and, in their place, the login shell. What a script said before it failed
+// would be gone with the window.
+Result<std::string> runshell(bool terminal) {
+  Result<guest::ProcRef> p = guest::Exec("/bin/rc", {"rc", "#//boot/bootrc"});
+  if (!p) return p.err();
+  (*p)->run();
+  if (!terminal && !(*p)->status.empty() && (*p)->program.args.back() != "-l")
+    fputs(kern::kmesg().c_str(), stderr);
   return (*p)->status;
 }
 
@@ -205,7 +217,7 @@ Result<std::string> run(const Session& s) try {
 
   if (Err err = guest::Boot(cfg)) return err;
   if (Err err = openconsole()) return err;
-  if (s.argv.empty()) return runprogram("/bin/rc", {"rc", "#//boot/bootrc"});
+  if (s.argv.empty()) return runshell(s.terminal);
 
   if (!s.terminal)
     if (Err err = startkeyboard()) return err;
