@@ -13,6 +13,10 @@
 //
 // When the last device is unplugged, SDL keeps a queue for the next one that comes, and until
 // then nothing in it moves. So that nobody waits for that, we empty it at the usual pace.
+//
+// SDL closes a stream when the sound server takes its next piece, which one that has suspended
+// its output does not. So a task of its own closes it, and others wait for that only for a while.
+// Until it is done no stream can be opened: SDL would wait for it too.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
@@ -21,6 +25,10 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <system_error>
+
+#include "base/sync.h"
+#include "base/task.h"
 
 namespace zoruduzo::player::sdl3 {
 namespace {
@@ -28,7 +36,10 @@ namespace {
 using base::errorf;
 
 constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
+constexpr base::ErrorValue kHangs{"SDL3 audio: the sound server hangs or is suspended"};
+constexpr std::chrono::milliseconds kPatience(1000);
 
+std::atomic<int> hanging = 0;  // streams that are still being closed, and nobody waits for them
 std::atomic<bool> lost = false;
 std::mutex listing;  // held while the devices are listed, and while there are none
 
@@ -180,11 +191,25 @@ std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
 
 }  // namespace
 
-void Destroy::operator()(SDL_AudioStream* stream) const { SDL_DestroyAudioStream(stream); }
+void Destroy::operator()(SDL_AudioStream* stream) const {
+  const auto closed = std::make_shared<base::Answer<bool>>();
+  auto close = [=] {
+    SDL_DestroyAudioStream(stream);
+    bool done = true;
+    if (!closed->put(done)) hanging--;
+  };
+  try {
+    base::spawn("audio close", close).detach();
+  } catch (const std::system_error&) {  // there are no more tasks
+    close();
+  }
+  if (closed->wait(kPatience).first == base::Answer<bool>::End::timeout) hanging++;
+}
 
 Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   if (rate <= 0 || rate > INT32_MAX || channels <= 0)
     return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
+  if (hanging > 0) return kHangs;
   StreamHandle stream = openstream(device_ ? device_ : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK,
                                    {SDL_AUDIO_F32LE, 2, int(rate)});
   if (!stream) {
@@ -211,6 +236,7 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
 bool Lost() { return lost; }
 
 void Restart() {
+  if (hanging > 0) return;
   static const std::string server = driver();
   auto start = [](const char* name) {
     std::lock_guard lock(listing);
@@ -228,6 +254,7 @@ std::vector<DeviceInfo> RecordingDevices() { return devices(SDL_GetAudioRecordin
 Result<std::shared_ptr<Recorder>> Record(uint32_t device, int64_t rate, int64_t channels) {
   if (rate <= 0 || rate > INT32_MAX || channels <= 0 || channels > 8)
     return errorf("SDL3 audio: invalid recording format {} Hz, {} channels", rate, channels);
+  if (hanging > 0) return kHangs;
   StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
                                    {SDL_AUDIO_S16LE, int(channels), int(rate)});
   if (!stream) return sdlerror("open recording device");

@@ -147,6 +147,22 @@ TEST_F(Sdl, ClosingEndsEveryWait) {
   EXPECT_EQ(device->Close().text(), "");
 }
 
+// A sound server that has suspended its output takes nothing. Here SDL's device waits 1.6 s each
+// time that it has taken something.
+TEST_F(Sdl, ClosingDoesNotWaitForASuspendedOutput) {
+  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "70");
+  auto device = open();
+  SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
+  device->Write(std::vector<float>(2));
+  while (device->Buffered()) std::this_thread::sleep_for(1ms);
+  EXPECT_EQ(device->Close().text(), "");
+  constexpr std::string_view kHangs = "SDL3 audio: the sound server hangs or is suspended";
+  EXPECT_EQ(Output().Open(44100, 2).err().text(), kHangs);
+  EXPECT_EQ(Record(0, 44100, 2).err().text(), kHangs);
+  while (Output().Open(44100, 2).err().text() == kHangs) std::this_thread::sleep_for(1ms);
+  open();
+}
+
 TEST_F(Sdl, SaysWhatItCannotOpen) {
   EXPECT_EQ(Output().Open(0, 2).err().text(),
             "SDL3 audio: invalid requested format 0 Hz, 2 channels");
