@@ -66,11 +66,26 @@ void Cut(float& source, float& pixels, float& place, float& size, double visible
   size = float(pixels * scale);
 }
 
+// Where the window shows the viewport.
+struct Shown {
+  explicit Shown(SDL_Renderer* renderer) {
+    int width, height;
+    SDL_RendererLogicalPresentation mode;
+    SDL_GetRenderLogicalPresentation(renderer, &width, &height, &mode);
+    SDL_GetRenderLogicalPresentationRect(renderer, &place);
+    scale_x = place.w / float(width);
+    scale_y = place.h / float(height);
+  }
+  SDL_FRect place;         // in pixels
+  float scale_x, scale_y;  // pixels in a unit
+};
+
 // Without a graphics card SDL makes the whole picture in memory before it draws a part of it.
 bool RenderUpright(SDL_Renderer* renderer, SDL_Texture* texture, SDL_FRect source,
                    SDL_FRect place) {
-  constexpr float kLarge = 4096;
-  if (place.w > kLarge || place.h > kLarge) {
+  constexpr float kLarge = 4096;  // in pixels
+  const Shown shown(renderer);
+  if (place.w * shown.scale_x > kLarge || place.h * shown.scale_y > kLarge) {
     SDL_Rect view;
     if (!SDL_GetRenderViewport(renderer, &view)) return false;
     Cut(source.x, source.w, place.x, place.w, view.w);
@@ -239,13 +254,7 @@ bool CommandRenderer::DrawTurned(const GameRenderCommandV2& c, const SDL_FRect& 
   if (!pixels) return Trouble("Texture load failed: {}", pixels.err().text());
   const DepthRaster::Texture texture{(*pixels)->bytes.data(), (*pixels)->width, (*pixels)->height};
 
-  int width, height;
-  SDL_RendererLogicalPresentation mode;
-  SDL_FRect view;
-  if (!SDL_GetRenderLogicalPresentation(renderer_, &width, &height, &mode) ||
-      !SDL_GetRenderLogicalPresentationRect(renderer_, &view))
-    return false;
-  const float scale_x = view.w / float(width), scale_y = view.h / float(height);
+  const auto [view, scale_x, scale_y] = Shown(renderer_);
   auto seen = [](std::initializer_list<float> places, float scale, float end) {
     const auto [first, last] = std::minmax(places);
     return std::pair(std::floor(std::clamp(first * scale, 0.f, end)),

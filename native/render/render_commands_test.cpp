@@ -202,9 +202,17 @@ TEST_F(RenderCommandsTest, PicturesMayBeMuchLargerThanTheWindow) {
     for (int byte : {i % 512, i / 512, i % 512 / 256, 255}) pixels.bytes.push_back(uint8_t(byte));
   ASSERT_FALSE(textures.SetPixels(1, pixels));
   const clock_t begin = clock();
-  for (uint32_t kind : {GAME_RENDER_SPRITE, GAME_RENDER_TILE}) {
+  for (auto [kind, unit] : {std::pair(GAME_RENDER_SPRITE, 1),
+                            {GAME_RENDER_TILE, 1},
+                            {GAME_RENDER_SPRITE, 10},
+                            {GAME_RENDER_TILE, 10}}) {
     SCOPED_TRACE(kind == GAME_RENDER_SPRITE ? "a sprite" : "tiles");
-    C c = picture(kind, {-20'010, -10'010, 512 * 80, 256 * 80});
+    SDL_SetRenderLogicalPresentation(renderer.get(), 400 / unit, 200 / unit,
+                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    auto place = [unit = float(unit)](float x, float y, float w, float h) {  // in pixels
+      return SDL_FRect{x / unit, y / unit, w / unit, h / unit};
+    };
+    C c = picture(kind, place(-20'010, -10'010, 512 * 80, 256 * 80));
     c.source_width = 512;
     c.source_height = 256;
     core.frame.commands = {c};
@@ -212,7 +220,7 @@ TEST_F(RenderCommandsTest, PicturesMayBeMuchLargerThanTheWindow) {
     for (int x : {30, 350})
       for (int y : {30, 110})
         EXPECT_EQ(pixel(x, y), unsigned((x + 20'010) / 80 << 16 | (y + 10'010) / 80 << 8));
-    c = picture(kind, {-40'000, 100, 80'000, 80'000});
+    c = picture(kind, place(-40'000, 100, 80'000, 80'000));
     c.source_x = 300;
     c.source_width = c.source_height = 1;
     core.frame.commands = {c};
