@@ -402,6 +402,21 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
   run("cd");
 }
 
+// As with other capitals on a memory stick, or where a disk is mounted twice.
+TEST_F(Root, AFolderWithTwoNamesOnTheHostKeepsItsFiles) {
+  const std::string other = onhost(
+      "mkdir one two; echo 1 >one/f;"
+      "unshare -rm sh -c 'mount --bind one two && exec sleep 100' >/dev/null 2>&1 &"
+      "other=/proc/$!/root$PWD/two; echo -n $other;"
+      "for i in $(seq 500); do test -e $other/f && break; sleep 0.01; done");
+  if (!fs::exists(other + "/f")) GTEST_SKIP() << "the host allows no mounts";
+  EXPECT_EQ(run("cd keep; mv one/f '#U" + other + "'"),
+            "mv: one/f and #U" + other + "/f are in the same folder\n");
+  EXPECT_EQ(run("cp -r one '#U" + other + "'; cd"), "cp: one cannot go into itself\n");
+  EXPECT_EQ(onhost("kill $(echo " + other + " | cut -d/ -f3); find . -type f; rm -r *"),
+            "./one/f\n");
+}
+
 // A host file that can be opened and not read, and one that takes nothing.
 TEST_F(Root, FailedReadsAndWritesAreTold) {
   for (std::string command :

@@ -24,45 +24,53 @@ struct Undisturbed {
   static inline volatile bool interrupted;
 };
 
+static std::string folder(const std::string& name) { return name.substr(0, name.rfind('/') + 1); }
+
 // Another name for a while, in the same folder, which no numbered copy has. The host's are no
 // longer than 255 bytes.
-static std::string beside(const std::string& name, std::string_view kind) {
-  return text(name.substr(0, 240), '.', getpid(), kind);
+static std::string beside(const std::string& file, std::string_view kind) {
+  return text(folder(file), basename(file).substr(0, 240), '.', getpid(), kind);
 }
 
 // A file that has the name already steps aside, and goes when the new one is in its place.
 // Others may do the same just now, so what fails is tried again.
 static bool replace(const std::string& from, const std::string& to) {
   Undisturbed names;
-  const std::string name = basename(to), aside = beside(name, ".old");
-  const std::string old = to.substr(0, to.size() - name.size()) + aside;
+  const std::string name = basename(to), old = beside(to, ".old");
   std::string why;
   for (int tries = 0; tries < 10; tries++) {
-    const bool stepped = rename(to, aside);
+    const bool stepped = rename(to, basename(old));
     if (!stepped) why = errstr(to);
     const bool moved = rename(from, name);
     if (moved && (!stepped || remove(old.c_str()) >= 0)) return true;
     if (stepped) why = errstr(to);
     if (moved) rename(to, basename(from));
+    // Where the host ignores capitals, a file may have stepped aside for itself.
+    const bool itself = stepped && !moved && !stat(from);
     if (stepped && !rename(old, name) && stat(to)) remove(old.c_str());  // another's is there
+    if (itself && stat(from)) return true;
   }
   return told(why);
 }
 
 // The same with a file from another folder, which comes whole before the old one goes. Written
 // into that, it would change what a link leads to, and what has another name as well. But what
-// nobody may write stays.
+// nobody may write stays. And the host may have two names for one folder, mounted twice or in
+// other capitals: what is beside the new file is then beside the old one.
 static bool exchange(const std::string& from, const std::string& to) {
   int old = open(to.c_str(), OWRITE);
   if (old < 0) return told(errstr(to));
   close(old);
   static std::string part;
-  part = to.substr(0, to.rfind('/') + 1) + beside(basename(to), ".part");
+  part = beside(to, ".part");
   notify([](Ureg*, const char*) {
     remove(part.c_str());
     return NDFLT;
   });
-  bool well = copy(from, part, true, true) && replace(part, to);
+  bool well = copy(from, part, true, true);
+  if (well && stat(folder(from) + basename(part)))
+    well = told(text(from, " and ", to, " are in the same folder"));
+  well = well && replace(part, to);
   if (!well) remove(part.c_str());
   notify(nullptr);
   return well;
@@ -72,12 +80,9 @@ static bool move(const std::string& from, const std::string& to) {
   if (std::string name = basename(from); name == "." || name == "..")
     return told(from + " cannot be moved");
   if (to.empty()) return told("empty file name: ''");  // a new name that changes nothing
-  auto folder = [](const std::string& name) {
-    return stat(name.substr(0, name.rfind('/') + 1) + ".");
-  };
   auto source = stat(from);
   if (!source) return told(errstr(from));
-  auto target = stat(to), here = folder(from), there = folder(to);
+  auto target = stat(to), here = stat(folder(from) + "."), there = stat(folder(to) + ".");
   if (target && same(*source, *target)) return told(text(from, " and ", to, " are the same file"));
   if (target && (source->Mode & DMDIR) && !(target->Mode & DMDIR)) return told(to + " is no folder");
   if (here && there && same(*here, *there)) {

@@ -114,9 +114,16 @@ struct Copy {
       if (same(at, source)) return told(from + " cannot go into itself");
     size_t depth = above.size();
     if (!exists) {
+      const std::string inside = within(from, basename(to));
+      const bool another = bool(stat(inside));
       int fd = create(to.c_str(), OREAD, DMDIR | 0700 | (source.Mode & 0777));
       if (fd < 0) return told(errstr(to));
       close(fd);
+      // The host may have two names for one folder, mounted twice or in other capitals.
+      if (!another && stat(inside)) {
+        remove(to.c_str());
+        return told(from + " cannot go into itself");
+      }
     }
     above.push_back(source);
     if (auto made = stat(to)) above.push_back(*made);
