@@ -94,8 +94,8 @@ void lru::put(std::string_view key, const SharedContents& data) {
   std::lock_guard lock(mu_);
   if (byKey_.contains(key)) return;
   order_.push_front({std::string(key), data});
+  size_ += data->size();  // first: it holds also where there is no memory for the key
   byKey_.emplace(order_.front().key, order_.begin());
-  size_ += data->size();
   while (size_ > max_) {
     size_ -= order_.back().data->size();
     byKey_.erase(order_.back().key);
