@@ -34,8 +34,8 @@ constexpr auto kLatency = 100ms, kPoll = 5ms;
 constexpr int kMinSpeed = 1000, kMaxSpeed = 192000;
 // At the end a guest waits this long for its sound to be heard.
 constexpr auto kDrain = 2000ms, kTail = 50ms;
-// The main thread looks for a lost sound server this often, and mostly needs this long.
-constexpr auto kSearch = 1000ms, kFind = 200ms;
+// The main thread mostly needs this long to find another sound server.
+constexpr auto kFind = 200ms;
 
 // Never destroyed: guests may use them until the program has ended.
 struct Playing {
@@ -44,6 +44,7 @@ struct Playing {
   std::shared_ptr<audio::Stream> stream;          // while the device is open
   std::shared_ptr<audio::Stream> last;            // plays out after that
   bool suspended = false;
+  bool searching = false;  // somebody waits for another sound server, and nothing is open
   int speed = 44100;
   kern::Volume volume{100, 100};
   std::vector<uint8_t> carry;  // the beginning of a frame
@@ -95,12 +96,18 @@ void audiodevopen() {
   std::unique_lock lock(p.mu);
   if (p.stream) Error(kern::Einuse);
   if (!p.out) Error("no audio support");
-  auto stream = audio::NewStream(p.out, {p.speed, kChannels, kLatency});
-  if (!stream && sdl3::Lost()) {
+  auto open = [&] { return audio::NewStream(p.out, {p.speed, kChannels, kLatency}); };
+  base::Result<std::shared_ptr<audio::Stream>> stream = Err();
+  if (!sdl3::Lost()) stream = open();
+  if (sdl3::Lost()) {
+    stream = Err();
+    p.searching = true;
     lock.unlock();
-    raise(audiosleep(kFind));
+    const Err err = audiosleep(kFind);
     lock.lock();
-    stream = audio::NewStream(p.out, {p.speed, kChannels, kLatency});
+    p.searching = false;
+    raise(err);
+    stream = open();
   }
   raise(stream.err());
   p.stream = *stream;
@@ -288,16 +295,12 @@ Err Audioreopen() {
 }
 
 void Findaudio() {
-  static std::chrono::steady_clock::time_point next;
-  const auto now = std::chrono::steady_clock::now();
-  if (!sdl3::Lost() || now < next) return;
   Playing& p = playing();
   Recording& r = recording();
   // With both locks nobody opens anything.
   const std::unique_lock play(p.mu, std::try_to_lock), record(r.mu, std::try_to_lock);
-  if (!play || !record || !p.out || p.stream || p.last || r.recorder) return;
+  if (!play || !record || !p.out || !std::exchange(p.searching, false)) return;
   sdl3::Restart();
-  next = now + kSearch;
   p.out = std::make_shared<sdl3::Output>();  // the devices have new numbers
   r.in = r.out = 0;
 }

@@ -2,6 +2,10 @@
 // SDL's silent one.
 
 #include <SDL3/SDL.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <csignal>
 
 #include "pkg/gui/gui.h"
 #include "pkg/kern/files_test.h"
@@ -127,6 +131,40 @@ TEST_F(Sound, EndsAtOnce) {
   }
   ok(Sysclose(fd));
   EXPECT_EQ(refused("#A/audio", OWRITE), "no audio support");
+}
+
+// SDL's device that writes to a file stands for a sound server, and a pipe for one that ends.
+TEST_F(Sound, ComesBackWithTheSoundServer) {
+  std::signal(SIGPIPE, SIG_IGN);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  auto server = [](int fd) {
+    SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", fd).c_str());
+  };
+  server(ends[1]);
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
+  gui::Installaudioout(std::make_shared<zoruduzo::player::sdl3::Output>());
+
+  const std::string sound = pcm(std::vector<int16_t>(4410 * 2, 8192));
+  close(ends[0]);
+  put("#A/audio", sound);
+  const int file = memfd_create("heard", 0);
+  server(file);
+  {
+    base::Event over;
+    Process player([&] {
+      put("#A/audio", sound);
+      over.set();
+    });
+    while (!over.waitfor(1ms)) gui::Findaudio();
+  }
+  std::string heard(1 << 20, 0);
+  heard.resize(pread(file, heard.data(), heard.size(), 0));
+  EXPECT_NE(heard.find_first_not_of('\0'), std::string::npos);
+  close(file);
+  close(ends[1]);
 }
 
 TEST_F(Sound, IsRecordedWhenAllowed) {

@@ -25,7 +25,7 @@ void Install(screen::Options options);
 void Installaudioout(std::shared_ptr<zoruduzo::player::Output> out);
 base::Err Audiosuspend(bool suspend);
 base::Err Audioreopen();
-// Looks for a sound server that has gone, between two sounds. Main thread only, at any moment.
+// Looks for another sound server when a sound waits for one. Main thread only, at any moment.
 void Findaudio();
 // Whether guests may record. `use` is told when they begin and when they end; it must not
 // call back.

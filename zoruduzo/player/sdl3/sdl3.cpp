@@ -43,14 +43,18 @@ std::atomic<int> hanging = 0;  // streams that are still being closed, and nobod
 std::atomic<bool> lost = false;
 std::mutex listing;  // held while the devices are listed, and while there are none
 
-std::string driver() {
-  const char* name = SDL_GetCurrentAudioDriver();
-  return name ? name : "";
+// What SDL played with when there was nothing to play on for the first time.
+const std::string& server() {
+  static const std::string name = [] {
+    const char* driver = SDL_GetCurrentAudioDriver();
+    return driver ? driver : "";
+  }();
+  return name;
 }
 
 // There is nothing to play on. With a sound server that can only be the server's end.
 void lose() {
-  if (const std::string name = driver(); name == "pulseaudio" || name == "pipewire") lost = true;
+  if (server() != "alsa") lost = true;
 }
 
 Err sdlerror(std::string_view doing) { return errorf("SDL3 audio: {}: {}", doing, SDL_GetError()); }
@@ -214,7 +218,7 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
                                    {SDL_AUDIO_F32LE, 2, int(rate)});
   if (!stream) {
     const Err err = sdlerror("open playback device");
-    if (!device_) lose();
+    lose();
     return err;
   }
 
@@ -229,6 +233,7 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   int period = 0;
   if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream.get()), &input, &period))
     return sdlerror("query playback period");
+  if (!period) lose();
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
   return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
 }
@@ -237,14 +242,13 @@ bool Lost() { return lost; }
 
 void Restart() {
   if (hanging > 0) return;
-  static const std::string server = driver();
   auto start = [](const char* name) {
     std::lock_guard lock(listing);
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
     SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, name, SDL_HINT_OVERRIDE);
     return SDL_InitSubSystem(SDL_INIT_AUDIO);
   };
-  lost = !start(server.c_str()) || PlaybackDevices().empty();
+  lost = !start(server().c_str()) || PlaybackDevices().empty();
   if (lost) start("dummy");
 }
 
