@@ -120,6 +120,7 @@ void Display::setwindowsize(Point size) {
   {
     std::lock_guard lock(mu);
     askedsize = size;
+    askeduntil = std::chrono::steady_clock::now() + std::chrono::seconds(2);
   }
   host.SetWindowSize(uint32_t(size.X), uint32_t(size.Y));
 }
@@ -133,7 +134,7 @@ bool Display::recordmetrics(const runtime::RawInput& e) {
     const int64_t before[] = {pixelw, pixelh};
     pixelw = windowside(e.Width);
     pixelh = windowside(e.Height);
-    if (pixelw != before[0] || pixelh != before[1]) askedsize.reset();
+    if (pixelw != before[0] || pixelh != before[1]) askeduntil = {};
   }
   if (e.PixelDensity > 0) density = windowdensity(e.PixelDensity, e.DisplayScale);
   return true;

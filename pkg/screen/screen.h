@@ -15,6 +15,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -189,7 +190,10 @@ struct Display {
   Overlay* overlay = nullptr;
   int64_t pixelw = 0, pixelh = 0;
   float density = 1;
-  std::optional<Point> askedsize;  // that setwindowsize asked for, until the window's changes
+  // What setwindowsize asked for, and until when the window may still be on its way to it: one
+  // that is maximised never goes.
+  Point askedsize;
+  std::chrono::steady_clock::time_point askeduntil;
   Point displaysize;
   Rectangle safe;  // empty: the whole window
   bool kbshown = false;

@@ -105,7 +105,7 @@ Err save(screen& s, Words args) {
   if (!s.d.ownsize()) {
     // The window may be on its way to the size that a line before asked for.
     std::lock_guard window(s.d.mu);
-    now.Window = s.d.askedsize.value_or(now.Window);
+    if (std::chrono::steady_clock::now() < s.d.askeduntil) now.Window = s.d.askedsize;
   }
   const auto onsave = s.opts.OnSave;
   lock.unlock();

@@ -105,6 +105,10 @@ TEST_F(Termctl, KeepsTheSizeThatTheWindowIsAboutToHave) {
   resized(1600, 1200);  // as it was: the host has not come to it yet
   EXPECT_FALSE(s.termctlwrite("save"));
   EXPECT_EQ(kept.Window, (Point{1024, 768}));
+  display->askeduntil = {};  // a maximised window stays as it is
+  EXPECT_FALSE(s.termctlwrite("save"));
+  EXPECT_EQ(kept.Window, (Point{800, 600}));
+  EXPECT_FALSE(s.termctlwrite("size 1024x768"));
   resized(2000, 1400);  // all that the desktop has room for
   EXPECT_FALSE(s.termctlwrite("save"));
   EXPECT_EQ(kept.Window, (Point{1000, 700}));
