@@ -12,7 +12,8 @@
 // another task ends the wait.
 //
 // When the last device is unplugged, SDL keeps a queue for the next one that comes, and until
-// then nothing in it moves. So that nobody waits for that, we empty it at the usual pace.
+// then nothing in it moves. So that nobody waits for that, we empty it at the usual pace. We do
+// so too when SDL has asked for no sound for some seconds: it does not notice that PipeWire ends.
 //
 // SDL closes a stream when the sound server takes its next piece, which one that has suspended
 // its output does not. So a task of its own closes it, and others wait for that only for a while.
@@ -39,6 +40,8 @@ constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
 constexpr base::ErrorValue kHangs{"SDL3 audio: the sound server hangs or is suspended"};
 constexpr std::chrono::milliseconds kPatience(1000);
 
+// When SDL asked for sound the last time, in milliseconds.
+std::atomic<Uint64> asked = 0;
 std::atomic<int> hanging = 0;  // streams that are still being closed, and nobody waits for them
 std::atomic<bool> lost = false;
 std::mutex listing;  // held while the devices are listed, and while there are none
@@ -132,14 +135,17 @@ void Playback::wait(std::unique_lock<std::mutex>& lock, int64_t frames) {
   if (stream_ && gone()) SDL_ClearAudioStream(stream_.get());
 }
 
-// Whether the device has been unplugged, and there is no other: then it has no period.
+// Whether there is nothing that plays. A device that has been unplugged, with no other there, has
+// no period.
 bool Playback::gone() const {
+  constexpr Uint64 kSlowest = 5000;  // a device may have to wake up first
   SDL_AudioSpec spec;
   int period = 0;
-  if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period) || period)
+  if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period))
     return false;
-  lose();
-  return true;
+  if (!period) lose();
+  if (SDL_AudioStreamDevicePaused(stream_.get())) asked = SDL_GetTicks();
+  return !period || SDL_GetTicks() > asked + kSlowest;
 }
 
 Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {
@@ -234,6 +240,9 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream.get()), &input, &period))
     return sdlerror("query playback period");
   if (!period) lose();
+  asked = SDL_GetTicks();
+  SDL_SetAudioStreamGetCallback(
+      stream.get(), [](void*, SDL_AudioStream*, int, int) { asked = SDL_GetTicks(); }, nullptr);
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
   return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
 }

@@ -147,15 +147,16 @@ TEST_F(Sdl, ClosingEndsEveryWait) {
   EXPECT_EQ(device->Close().text(), "");
 }
 
-// A sound server that has suspended its output takes nothing. Here SDL's device waits 1.6 s each
-// time that it has taken something.
-TEST_F(Sdl, ClosingDoesNotWaitForASuspendedOutput) {
-  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "70");
+// A sound server that hangs takes nothing. Here SDL's device does that for 7.5 s.
+TEST_F(Sdl, NobodyWaitsForADeviceThatHangs) {
+  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "330");
   auto device = open();
   SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
-  device->Write(std::vector<float>(2));
-  while (device->Buffered()) std::this_thread::sleep_for(1ms);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(device->Write(std::vector<float>(device->Rate())).frames, device->Rate() / 2);
   EXPECT_EQ(device->Close().text(), "");
+  EXPECT_LE(std::chrono::steady_clock::now() - begin, 7s);
+
   constexpr std::string_view kHangs = "SDL3 audio: the sound server hangs or is suspended";
   EXPECT_EQ(Output().Open(44100, 2).err().text(), kHangs);
   EXPECT_EQ(Record(0, 44100, 2).err().text(), kHangs);
