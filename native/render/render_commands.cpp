@@ -264,16 +264,11 @@ bool CommandRenderer::DrawTurned(const GameRenderCommandV2& c, const SDL_FRect& 
   const auto [top, bottom] = seen({at[0].y, at[1].y, at[2].y, at[3].y}, scale_y, view.h);
   if (!(left < right && top < bottom)) return true;
 
-  auto corner = [&, left = left, top = top](int i) {
-    return DepthRaster::MeshCorner{at[i].x * scale_x - left,
-                                   at[i].y * scale_y - top,
-                                   0,
-                                   1,
-                                   1,
-                                   1,
-                                   1,
-                                   (source.x + float(i % 2) * source.w) / float(texture.width),
-                                   (source.y + float(i / 2) * source.h) / float(texture.height)};
+  auto corner = [&](int i) {
+    const float x = at[i].x * scale_x - left, y = at[i].y * scale_y - top;
+    const float u = (source.x + float(i % 2) * source.w) / float(texture.width),
+                v = (source.y + float(i / 2) * source.h) / float(texture.height);
+    return DepthRaster::MeshCorner{x, y, 0, 1, 1, 1, 1, u, v};
   };
   const auto mesh = {corner(0), corner(1), corner(2), corner(1), corner(3), corner(2)};
   const float translucent = std::nextafter(1.f, 0.f);  // an opaque mesh has no soft edges
