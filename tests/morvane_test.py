@@ -97,8 +97,9 @@ class CommandLine(Session):
 
     def test_runs_a_program_and_has_its_status(self):
         self.assertEqual(self.finish("-", "/bin/echo", "hello")[0], 0)
-        status, said = self.finish("-", "/bin/rc", "-c", "exit wrong")
-        self.assertEqual((status, said.splitlines()[-1]), (1, 'Morvane: exit status "wrong"'))
+        status, said = self.finish("-", "/bin/rc", "-c", "cat nothing; exit wrong")
+        self.assertEqual((status, said.splitlines()[-2:]),
+                         (1, ["cat: file does not exist: 'nothing'", 'Morvane: exit status "wrong"']))
         self.assertFalse(self.temporary())
 
     def test_runs_without_standard_files(self):

@@ -96,19 +96,13 @@ kern::FgrpRef swapfgrp(kern::FgrpRef other) {
   return other;
 }
 
-Result<std::string> runprogram(const std::string& path, std::vector<std::string> argv) {
+Result<std::string> runprogram(const std::string& path, std::vector<std::string> argv,
+                               bool terminal = false) {
   Result<guest::ProcRef> p = guest::Exec(path, std::move(argv));
   if (!p) return p.err();
   (*p)->run();
-  return (*p)->status;
-}
-
-// The start scripts and, in their place, the login shell. What a script said before it failed
-// would be gone with the window.
-Result<std::string> runshell(bool terminal) {
-  Result<guest::ProcRef> p = guest::Exec("/bin/rc", {"rc", "#//boot/bootrc"});
-  if (!p) return p.err();
-  (*p)->run();
+  // What it said before it failed would be gone with the window. But a login shell, which may have
+  // come in its place, has been read already.
   if (!terminal && !(*p)->status.empty() && (*p)->program.args.back() != "-l")
     fputs(kern::kmesg().c_str(), stderr);
   return (*p)->status;
@@ -217,13 +211,13 @@ Result<std::string> run(const Session& s) try {
 
   if (Err err = guest::Boot(cfg)) return err;
   if (Err err = openconsole()) return err;
-  if (s.argv.empty()) return runshell(s.terminal);
+  if (s.argv.empty()) return runprogram("/bin/rc", {"rc", "#//boot/bootrc"}, s.terminal);
 
   if (!s.terminal)
     if (Err err = startkeyboard()) return err;
   std::vector<std::string> argv = s.argv;
   argv[0] = base::basename(argv[0]);
-  return runprogram(s.argv[0], std::move(argv));
+  return runprogram(s.argv[0], std::move(argv), s.terminal);
 } catch (const std::system_error& e) {
   return base::wrap("cannot start a task", Err(base::hosterror(e.code().value())));
 }
