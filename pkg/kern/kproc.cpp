@@ -5,7 +5,8 @@
 // own; only then are the groups and directories released, since closing the
 // last descriptor of a file may block.
 
-#include <system_error>
+#include <atomic>
+#include <exception>
 #include <thread>
 
 #include "base/task.h"
@@ -54,11 +55,21 @@ static void tramp(Proc& p) {
   Setproc(nullptr);
 }
 
+// A program that starts others without an end would take all tasks and memory of the host, also
+// from what its user runs beside this.
+static constexpr int kMostprocs = 2000;
+static constinit std::atomic<int> procs = 0;
+
 void Osproc(std::shared_ptr<Proc> p) {
-  try {
-    base::spawn(p->Text, [p] { tramp(*p); }).detach();
-  } catch (const std::system_error&) {
+  auto fail = [] {
+    procs--;
     Error("no free processes");
+  };
+  if (++procs > kMostprocs) fail();
+  try {
+    base::spawn(p->Text, [p] { tramp(*p), procs--; }).detach();
+  } catch (const std::exception&) {  // the host has no more of something
+    fail();
   }
   std::this_thread::yield();
 }

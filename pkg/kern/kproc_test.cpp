@@ -31,6 +31,18 @@ TEST_F(Processes, AnErrorEndsOnlyItsProcess) {
             std::string::npos);
 }
 
+TEST_F(Processes, LeaveTasksToTheHost) {
+  std::promise<void> end;
+  std::shared_future<void> ended = end.get_future().share();
+  auto start = [&] { Kproc("one of many", [ended] { ended.wait(); }); };
+  base::Err err = Waserrorfn([&] {
+    for (int i = 0; i < 4000; i++) start();
+  });
+  EXPECT_EQ(err.text(), "no free processes");
+  end.set_value();
+  while (Waserrorfn(start)) std::this_thread::yield();
+}
+
 // Its last files are closed while it still has its own environment, where one is removed.
 TEST_F(Processes, CloseTheirFilesInTheirOwnWorld) {
   setenv("kproc_test", "the host's", 1);
