@@ -358,6 +358,9 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "mv: a/x and b/x would both be d/x\n", "b/x: 2\nd/x: 1\nd/y: 3\n"},
       {"mkdir d; echo 1 >a; touch -d '2001-01-01 UTC' a", "mv a d; ls -l d",
        "-rwxrwxrwx   glenda         2 Mon Jan  1 00:00:00 GMT 2001 d/a\n", "d/a: 1\n"},
+      {"mkdir d to; mkfifo d/pipe; touch -d 2001-01-01 d;"
+       "(exec 3>d/pipe; echo 2 >d/new) >/dev/null 2>&1 &",
+       "mv d to; rm -r to", "mv: d changed while it was copied, and stays\n", "d/new: 2\n"},
       {"mkdir d; echo 1 >a; ln -s ../a d/soft; ln a d/hard; echo 2 >soft; echo 3 >hard",
        "mv soft hard d", "", "a: 1\nd/hard: 3\nd/soft: 2\n"},
       {"echo 1 >a; echo 2 >b", "mv a /env/old; mv b /env/old; cat /env/old", "2\n", ""},

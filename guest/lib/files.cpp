@@ -94,7 +94,7 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
 namespace {
 
 struct Copy {
-  const bool keepstime;
+  const bool moves;
   std::vector<fcall::Dir> above = {};  // folders round the place where the copy is, on both sides
 
   // Adds the folders that lie above this one.
@@ -146,7 +146,10 @@ struct Copy {
       return told(to + (folder ? " is no folder" : " is a folder"));
     bool well = folder ? this->folder(from, to, *source, bool(target))
                        : copyfile(from, to, *source, target, !folders);
-    if (well && keepstime) {
+    if (well && moves) {
+      auto now = stat(from);
+      if (!now || now->Mtime != source->Mtime || now->Length != source->Length)
+        return told(from + " changed while it was copied, and stays");
       fcall::Dir change = nochange();
       change.Mtime = source->Mtime;
       wstat(to, change);
@@ -157,8 +160,8 @@ struct Copy {
 
 }  // namespace
 
-bool copy(const std::string& from, const std::string& to, bool folders, bool keepstime) {
-  Copy all{keepstime};
+bool copy(const std::string& from, const std::string& to, bool folders, bool moves) {
+  Copy all{moves};
   if (folders) {
     all.climb(from + "/..");
     all.climb(to.substr(0, to.rfind('/') + 1) + ".");

@@ -3,14 +3,14 @@
 //
 // The host's folders may hold links, which look like what they lead to. Removing one
 // leaves that alone, and a copy goes through each, but never round in a circle. Copies are
-// new files, or keep the time of the old ones.
+// new files. What moves keeps its time, and what changes meanwhile cannot move.
 #pragma once
 
 #include "guest/lib/io.h"
 
 bool told(std::string_view why);                            // false, for the caller to return
 bool same(const fcall::Dir& one, const fcall::Dir& other);  // two names of one file or folder
-bool copy(const std::string& from, const std::string& to, bool folders, bool keepstime = false);
+bool copy(const std::string& from, const std::string& to, bool folders, bool moves = false);
 bool removeall(const std::string& name);
 
 // Calls f for each name but the last, with the name it gets: the last one, or its own
