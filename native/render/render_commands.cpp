@@ -80,12 +80,18 @@ struct Shown {
   float scale_x, scale_y;  // pixels in a unit
 };
 
+// Tiles are many, and asking for the scale takes as long as drawing one, so small ones go without.
+bool Large(SDL_Renderer* renderer, const SDL_FRect& place) {
+  constexpr float kLarge = 4096, kMostScale = 16;  // in pixels
+  if (std::max(place.w, place.h) * kMostScale <= kLarge) return false;
+  const Shown shown(renderer);
+  return place.w * shown.scale_x > kLarge || place.h * shown.scale_y > kLarge;
+}
+
 // Without a graphics card SDL makes the whole picture in memory before it draws a part of it.
 bool RenderUpright(SDL_Renderer* renderer, SDL_Texture* texture, SDL_FRect source,
                    SDL_FRect place) {
-  constexpr float kLarge = 4096;  // in pixels
-  const Shown shown(renderer);
-  if (place.w * shown.scale_x > kLarge || place.h * shown.scale_y > kLarge) {
+  if (Large(renderer, place)) {
     SDL_Rect view;
     if (!SDL_GetRenderViewport(renderer, &view)) return false;
     Cut(source.x, source.w, place.x, place.w, view.w);
