@@ -88,7 +88,7 @@ std::shared_ptr<Proc> Procinit0();
 // A process that shares the caller's groups and runs fn.
 std::shared_ptr<Proc> Kproc(std::string_view name, std::function<void()> fn);
 // Starts the task of a prepared process: it runs p->Fn and then ends. Raises an
-// error when the host has no more tasks.
+// error when 2000 run already or the host has no more tasks.
 void Osproc(std::shared_ptr<Proc> p);
 // Releases the caller's groups and directories.
 void Procleave();
