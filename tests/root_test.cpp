@@ -240,7 +240,7 @@ TEST_F(Root, AnswersEachLineAtThePrompt) {
       {"sleep 0.01 && sleep x", "usage: sleep seconds\n"},
       {"head -n x bob", "usage: head [-n lines] [file...]\n"},
       {"status=no; echo $status; status=''; echo $status", "no\n\n"},
-      {"echo () a", "a\n"},
+      {"echo () `{echo a}#remark", "a\n"},
       {"rc -c 'exit 0' && echo well", "well\n"},
       {"sleep 99 & kill 99999 $apid >[2]/dev/null; wait", ""},
       {"sleep 99 | cat & while(! ps | grep 'sleep$' >/dev/null) {}", ""},

@@ -280,7 +280,8 @@ class Parser {
     Node left = piece();
     for (;;) {
       int c = in_.peek();
-      if (c == '#' && left.kind != Node::List) unexpected();  // part of a name, and no remark
+      // Part of a name, and no remark, but for one behind a bracket.
+      if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected();
       if (c == '^') in_.get();
       else if (failed || c == '(' || !beginsword()) return left;
       left = {Node::Join, "", std::move(left), piece()};
