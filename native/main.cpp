@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "native/host.h"
 
@@ -21,6 +22,8 @@ static void OpenStandardFiles() {
 
 int main(int argc, char** argv) {
   OpenStandardFiles();
+  // Xlib ends the program itself when the desktop has gone.
+  on_exit([](int status, void*) { _exit(status); }, nullptr);
   int status = game_runtime::RunHost(argc, argv);
   std::fflush(nullptr);
   _exit(status);

@@ -288,6 +288,13 @@ class Window(Session):
         p.wait(LIMIT)
         self.assertFalse(self.temporary())
 
+    def test_a_desktop_that_ends_ends_a_busy_session_in_order(self):
+        self.boot()
+        self.type("echo >$home/busy; cat /dev/zero >/dev/null")
+        self.file("busy")
+        self.desktop.terminate()
+        self.assertEqual(self.morvane.wait(LIMIT), 1)
+
     def test_settings_are_kept(self):
         self.boot()
         self.type("echo size 640 480 >/dev/termctl")
