@@ -15,9 +15,9 @@
 // then nothing in it moves. So that nobody waits for that, we empty it at the usual pace. We do
 // so too when SDL has asked for no sound for some seconds: it does not notice that PipeWire ends.
 //
-// SDL closes a stream when the sound server takes its next piece, which one that has suspended
-// its output does not. So a task of its own closes it, and others wait for that only for a while.
-// Until it is done no stream can be opened: SDL would wait for it too.
+// SDL closes a stream when the sound server takes its next piece. That may take two seconds, and
+// comes never when the server has suspended its output. So a task of its own closes it, and others
+// wait for that only for a while. Until it is done no stream can be opened: SDL would wait too.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
@@ -38,7 +38,7 @@ using base::errorf;
 
 constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
 constexpr base::ErrorValue kHangs{"SDL3 audio: the sound server hangs or is suspended"};
-constexpr std::chrono::milliseconds kPatience(1000);
+constexpr std::chrono::milliseconds kPatience(500);
 
 // When SDL asked for sound the last time, in milliseconds.
 std::atomic<Uint64> asked = 0;
@@ -61,6 +61,15 @@ void lose() {
 }
 
 Err sdlerror(std::string_view doing) { return errorf("SDL3 audio: {}: {}", doing, SDL_GetError()); }
+
+// Whether SDL can open a stream at once.
+bool ready() {
+  for (int tries = 200; hanging > 0; tries--) {
+    if (!tries) return false;
+    SDL_Delay(10);
+  }
+  return true;
+}
 
 StreamHandle openstream(SDL_AudioDeviceID device, SDL_AudioSpec spec) {
   return StreamHandle(SDL_OpenAudioDeviceStream(device, &spec, nullptr, nullptr));
@@ -219,7 +228,7 @@ void Destroy::operator()(SDL_AudioStream* stream) const {
 Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   if (rate <= 0 || rate > INT32_MAX || channels <= 0)
     return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
-  if (hanging > 0) return kHangs;
+  if (!ready()) return kHangs;
   StreamHandle stream = openstream(device_ ? device_ : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK,
                                    {SDL_AUDIO_F32LE, 2, int(rate)});
   if (!stream) {
@@ -267,7 +276,7 @@ std::vector<DeviceInfo> RecordingDevices() { return devices(SDL_GetAudioRecordin
 Result<std::shared_ptr<Recorder>> Record(uint32_t device, int64_t rate, int64_t channels) {
   if (rate <= 0 || rate > INT32_MAX || channels <= 0 || channels > 8)
     return errorf("SDL3 audio: invalid recording format {} Hz, {} channels", rate, channels);
-  if (hanging > 0) return kHangs;
+  if (!ready()) return kHangs;
   StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
                                    {SDL_AUDIO_S16LE, int(channels), int(rate)});
   if (!stream) return sdlerror("open recording device");

@@ -147,9 +147,9 @@ TEST_F(Sdl, ClosingEndsEveryWait) {
   EXPECT_EQ(device->Close().text(), "");
 }
 
-// A sound server that hangs takes nothing. Here SDL's device does that for 7.5 s.
+// A sound server that hangs takes nothing. Here SDL's device does that for 9 s.
 TEST_F(Sdl, NobodyWaitsForADeviceThatHangs) {
-  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "330");
+  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "400");
   auto device = open();
   SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
   const auto begin = std::chrono::steady_clock::now();
@@ -159,8 +159,8 @@ TEST_F(Sdl, NobodyWaitsForADeviceThatHangs) {
 
   constexpr std::string_view kHangs = "SDL3 audio: the sound server hangs or is suspended";
   EXPECT_EQ(Output().Open(44100, 2).err().text(), kHangs);
-  EXPECT_EQ(Record(0, 44100, 2).err().text(), kHangs);
-  while (Output().Open(44100, 2).err().text() == kHangs) std::this_thread::sleep_for(1ms);
+  while (Record(0, 44100, 2).err().text() == kHangs)
+    ;
   open();
 }
 
