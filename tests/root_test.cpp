@@ -324,6 +324,10 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "important: 1\n"},
       {"echo 1 >a", "mv a '' || echo $status", "mv: empty file name: ''\nerror\n", "a: 1\n"},
       {"echo 1 >a; echo 2 >b", "mv a b", "", "b: 1\n"},
+      {"true",
+       "for(i in `{ls /bin}) { for(j in a b c d e g h) echo 1 >$j;"
+       "{ mv a f & mv b f & mv c f & mv d f & mv e f & mv g f & mv h f & wait } }",
+       "", "f: 1\n"},
       {"mkdir old; echo 1 >a; echo 2 >b; echo 3 >old/c", "mv * old",
        "mv: old cannot go into itself\n", "old/a: 1\nold/b: 2\nold/c: 3\n"},
       {"mkdir -p a to/a; echo 1 >a/f; echo 2 >to/a/g", "mv a to",
@@ -500,6 +504,16 @@ TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
   key(kern::Kdel);
   EXPECT_EQ(output(), "x\n");
   EXPECT_EQ(run("echo alive"), "alive\n");
+}
+
+// As keys come that a busy host has kept for a moment.
+TEST_F(Root, ALineTypedRightAfterDelRuns) {
+  for (int i = 0; i < 50; i++) {
+    key(i % 2 ? int32_t(kern::Kdel) : 3);  // control-C
+    for (char c : std::string("echo alive\n")) key(c);
+    ASSERT_TRUE(shows([] { return shown.ends_with("\nalive\n% "); })) << i << shown;
+    output();
+  }
 }
 
 TEST_F(Root, DelAsACommandEndsLeavesOnePromptALine) {

@@ -2,6 +2,9 @@
 
 #include "guest/lib/files.h"
 
+// Why nothing gets a name that something has.
+static constexpr std::string_view taken = "file already exists";
+
 static bool rename(const std::string& file, const std::string& name) {
   fcall::Dir change = nochange();
   change.Name = name;
@@ -47,7 +50,7 @@ static bool replace(const std::string& from, const std::string& to) {
     if (moved) rename(to, basename(from));
     // Where the host ignores capitals, a file may have stepped aside for itself.
     const bool itself = stepped && !moved && !stat(from);
-    if (stepped && !rename(old, name) && stat(to)) remove(old.c_str());  // another's is there
+    if (stepped && !rename(old, name) && errstr() == taken) remove(old.c_str());  // by another
     if (itself && stat(from)) return true;
   }
   return told(why);
@@ -88,7 +91,7 @@ static bool move(const std::string& from, const std::string& to) {
   if (here && there && same(*here, *there)) {
     if (rename(from, basename(to))) return true;
     std::string why = errstr(from);
-    return target || stat(to) ? replace(from, to) : told(why);
+    return target || why.starts_with(taken) ? replace(from, to) : told(why);
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
