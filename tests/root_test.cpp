@@ -365,6 +365,12 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
       {"mkdir d to; mkfifo d/pipe; touch -d 2001-01-01 d;"
        "(exec 3>d/pipe; echo 2 >d/new) >/dev/null 2>&1 &",
        "mv d to; rm -r to", "mv: d changed while it was copied, and stays\n", "d/new: 2\n"},
+      {"mkdir d to; mkfifo d/pipe; echo 1 >d/z; (exec 3>d/pipe; echo 2 >to/d/z) >/dev/null 2>&1 &",
+       "mv d to; rm to/d/pipe", "mv: to/d/z is there already, perhaps in other capitals\n",
+       "d/z: 1\nto/d/z: 2\n"},
+      {"mkdir to; mkfifo pipe; echo 1 >z; (exec 3>pipe; echo 2 >to/z) >/dev/null 2>&1 &",
+       "mv pipe z to; rm to/pipe", "mv: to/z is there already, perhaps in other capitals\n",
+       "to/z: 2\nz: 1\n"},
       {"mkdir d; echo 1 >a; ln -s ../a d/soft; ln a d/hard; echo 2 >soft; echo 3 >hard",
        "mv soft hard d", "", "a: 1\nd/hard: 3\nd/soft: 2\n"},
       {"echo 1 >a; echo 2 >b", "mv a /env/old; mv b /env/old; cat /env/old", "2\n", ""},

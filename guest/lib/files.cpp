@@ -7,6 +7,9 @@
 
 #include <algorithm>
 
+// Of "note" and "Note" a host that ignores capitals would keep only one.
+static constexpr char capitals[] = " is there already, perhaps in other capitals";
+
 bool told(std::string_view why) {
   warn(why);
   return false;
@@ -128,18 +131,19 @@ struct Copy {
     above.push_back(source);
     if (auto made = stat(to)) above.push_back(*made);
     bool well = each(from, [&](const std::string& entry) {
-      return any(within(from, entry), within(to, entry), true);
+      return any(within(from, entry), within(to, entry), true, !exists);
     });
     above.resize(depth);
     return well;
   }
 
-  bool any(const std::string& from, const std::string& to, bool folders) {
+  bool any(const std::string& from, const std::string& to, bool folders, bool fresh = false) {
     auto source = stat(from);
     if (!source) return told(errstr(from));
     auto target = stat(to);
     if (target && same(*target, *source))
       return told(text(from, " and ", to, " are the same file"));
+    if (target && fresh) return told(to + capitals);
     bool folder = source->Mode & DMDIR;
     if (folder && !folders) return told(from + " is a folder");
     if (target && folder != bool(target->Mode & DMDIR))
@@ -185,22 +189,26 @@ int toeach(const Args& args,
 
   struct Way {
     std::string from, to;
+    bool fresh;  // nothing is there yet
   };
   std::vector<Way> ways;
-  bool well = true;
   for (size_t i = 0; i + 1 < args.names.size(); i++) {
     std::string from = clean(args.names[i]), name = basename(from);
-    if (!folder || name == "." || name == ".." || name == "/") {  // what is in it goes there
-      well &= f(from, to);
-      continue;
-    }
+    if (!folder || name == "." || name == ".." || name == "/")  // what is in it goes there
+      ways.push_back({from, to, false});
+    else
+      ways.push_back({from, within(to, name), !stat(within(to, name))});
+  }
+  bool well = true;
+  for (const Way& way : ways) {
     // Of files with one name, from several folders, only the last would be left.
-    std::string goal = within(to, name);
-    auto other = std::ranges::find(ways, goal, &Way::to);
-    well &= other == ways.end()
-                ? f(from, goal)
-                : told(text(other->from, " and ", from, " would both be ", goal));
-    ways.push_back({from, goal});
+    auto other = std::ranges::find(ways, way.to, &Way::to);
+    if (&*other != &way && way.to != to)
+      well = told(text(other->from, " and ", way.from, " would both be ", way.to));
+    else if (way.fresh && stat(way.to))
+      well = told(way.to + capitals);
+    else
+      well &= f(way.from, way.to);
   }
   return !well;
 }
