@@ -4,8 +4,10 @@
 // One session runs through all tests, in their order. The home and /tmp are folders of
 // the host, which the tests look into.
 
+#include <dlfcn.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -27,6 +29,15 @@
 #include "pkg/kern/kern.h"
 #include "pkg/kern/keys.h"
 #include "root/embedded_root.h"
+
+// Replaces the host's, to which it adds a host with two addresses.
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* want,
+                           addrinfo** list) {
+  static const auto real = decltype(&getaddrinfo)(dlsym(RTLD_NEXT, "getaddrinfo"));
+  if (!name || std::string_view(name) != "twice") return real(name, service, want, list);
+  const int failed = real("127.0.0.2", service, want, list);
+  return failed ? failed : real("127.0.0.1", service, want, &(*list)->ai_next);
+}
 
 namespace {
 
@@ -683,10 +694,16 @@ TEST_F(Root, DialJoinsAConnection) {
     ssize_t n = read(fd, buf, sizeof buf);
     EXPECT_EQ(write(fd, "got ", 4) + write(fd, buf, size_t(n)), n + 4);
     close(fd);
+    fd = accept(listener, nullptr, nullptr);
+    linger reset{.l_onoff = 1};
+    setsockopt(fd, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    close(fd);
   });
-  EXPECT_EQ(run(fmt::format("echo hello | dial tcp!127.0.0.1!{}", ntohs(address.sin_port))),
-            "got hello\n");
-  close(listener);
+  const int port = ntohs(address.sin_port);
+  EXPECT_EQ(run(fmt::format("echo hello | dial tcp!twice!{}", port)), "got hello\n");
+  EXPECT_EQ(run(fmt::format("dial tcp!127.0.0.1!{}", port)), "dial: connection reset by peer\n");
+  EXPECT_EQ(run("echo typed behind it"), "typed behind it\n");
+  shutdown(listener, SHUT_RDWR);  // ends a wait for who did not call
 }
 
 TEST_F(Root, TheSessionEndsAtControlD) {

@@ -8,26 +8,42 @@ static void copy(int from, int to) {
   for (std::string_view next; !(next = read(from, buf)).empty();) write(to, next);
 }
 
+// Makes a connection by a line of the connection server: the file that makes one, and what
+// to write there. Gives its data, or -1.
+static int connect(const std::string& line) {
+  const size_t blank = std::min(line.find(' '), line.size());
+  const std::string clone = line.substr(0, blank), message = text("connect", line.substr(blank));
+  int ctl = open(clone.c_str(), ORDWR);
+  if (ctl < 0) return -1;
+  char conversation[16];
+  int n = read(ctl, conversation, sizeof conversation), data = -1;
+  if (n >= 0 && write(ctl, message.data(), int(message.size())) >= 0)
+    data = open(text(clone.substr(0, clone.rfind('/') + 1),
+                     std::string_view(conversation, size_t(n)), "/data")
+                    .c_str(),
+                ORDWR);
+  close(ctl);
+  return data;
+}
+
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "tcp!host!port");
   if (args.names.size() != 1) args.misused();
 
-  // The connection server tells which file makes a connection, and what to write there.
   char buf[256];
-  int cs = open("/net/cs", ORDWR);
+  int cs = open("/net/cs", ORDWR), data = -1;
   if (cs < 0 || write(cs, args.names[0].data(), int(args.names[0].size())) < 0) fail(errstr());
   seek(cs, 0, 0);
-  int n = read(cs, buf, sizeof buf);
-  std::string_view answer(buf, n < 0 ? 0 : size_t(n));
-  size_t blank = answer.find(' ');
-  if (blank == answer.npos) fail(errstr());
-  std::string clone(answer.substr(0, blank)), connect = text("connect ", answer.substr(blank + 1));
+  std::vector<std::string> lines;  // one for each address of the host
+  for (std::string_view line; !(line = read(cs, buf)).empty();) lines.emplace_back(line);
 
-  int ctl = open(clone.c_str(), ORDWR);
-  if (ctl < 0 || (n = read(ctl, buf, sizeof buf)) < 0 || write(ctl, connect.data(), int(connect.size())) < 0)
-    fail(errstr());
-  std::string conversation(buf, size_t(n));
-  int data = open(text(clone.substr(0, clone.rfind('/') + 1), conversation, "/data").c_str(), ORDWR);
+  // Some may not answer, and none keeps us for minutes from the next.
+  notify([](Ureg*, const char* note) { return std::string_view(note) == "alarm" ? NCONT : NDFLT; });
+  for (size_t i = 0; i < lines.size() && data < 0; i++) {
+    alarm(i + 1 < lines.size() ? 10'000 : 0);
+    data = connect(lines[i]);
+  }
+  alarm(0);
   if (data < 0) fail(errstr());
 
   int sender = fork();
@@ -35,6 +51,16 @@ int main(int argc, char** argv) {
     copy(0, data);
     exits(nullptr);
   }
-  copy(data, 1);
+  int receiver = fork();
+  if (receiver == 0) {
+    copy(data, 1);
+    exits(nullptr);
+  }
+  // However the receiver ends, the sender must not take what is typed next.
+  std::string ended;
+  for (int n; receiver > 0 && number(ended) != receiver && (n = await(buf, sizeof buf)) > 0;)
+    ended.assign(buf, size_t(n));
   tell(text("/proc/", sender, "/ctl"), "kill");
+  if (receiver < 0) fail(errstr());
+  if (!ended.ends_with("''")) exits("error");
 }
