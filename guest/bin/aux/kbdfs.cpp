@@ -37,6 +37,7 @@ class Console : public Server {
 
   void typed(base::Rune r);
   void edit(base::Rune r);
+  void interrupt();
   void backspace();
   void finish(std::string_view text);
 
@@ -49,6 +50,7 @@ class Console : public Server {
   std::string line_;                // being edited
   std::vector<std::string> ready_;  // a line each, or raw keys
   std::vector<Read> waiting_;
+  bool flushed_ = false;  // one of them since the last interrupt
   bool composing_ = false;
   std::vector<int32_t> composed_;
 };
@@ -95,7 +97,7 @@ void Console::edit(base::Rune r) {
       line_.clear();
       ready_.clear();
       // Without a user there are only the scripts of the start, which it would end.
-      if (files_[Cons].open > 0) tell(text("#p/", group, "/notepg"), "interrupt");
+      if (files_[Cons].open > 0) interrupt();
       return;
   }
   if ((r >= KF && r < Kmouse) || (r < ' ' && r != '\t' && r != '\n')) return;
@@ -104,6 +106,18 @@ void Console::edit(base::Rune r) {
   ::write(screen, bytes);
   if (r == '\n') finish(bytes);
   else line_ += bytes;
+}
+
+// Who waits for a line gives that up with the interrupt, and so would lose the next one: it is
+// for his next request. Some do not hear of the interrupt and go on to wait.
+void Console::interrupt() {
+  flushed_ = false;
+  tell(text("#p/", group, "/notepg"), "interrupt");
+  for (int ms = 0; ms < 100 && !waiting_.empty() && !flushed_; ms++) {
+    semrelease(&lock);
+    sleep(1);
+    semacquire(&lock);
+  }
 }
 
 void Console::backspace() {
@@ -148,6 +162,7 @@ void Console::closed(size_t file) {
 }
 
 void Console::flush(uint16_t tag) {
+  flushed_ = true;
   std::erase_if(waiting_, [&](const Read& r) { return r.tag == tag; });
 }
 
