@@ -161,6 +161,14 @@ class Root : public testing::Test {
     EXPECT_EQ(pclose(p), 0) << command << ": " << out;
     return out;
   }
+  // Starts a command of the host that mounts something at `other`, for itself only, and then
+  // makes the file `ready`. Gives the way there; none where the host allows no mounts.
+  std::string mounted(const std::string& command) {
+    return onhost("mkdir other; unshare -rm " + command +
+                  " >/dev/null 2>&1 & echo $! >pid;"
+                  "for i in $(seq 500); do test -e ready && break; sleep 0.01; done;"
+                  "if test -e ready; then echo -n /proc/$!/root$PWD/other; else rm -r *; fi");
+  }
   // Types a line. The echo is not part of the result.
   std::string run(const std::string& line) {
     type(line);
@@ -428,17 +436,49 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
 
 // As with other capitals on a memory stick, or where a disk is mounted twice.
 TEST_F(Root, AFolderWithTwoNamesOnTheHostKeepsItsFiles) {
-  const std::string other = onhost(
-      "mkdir one two; echo 1 >one/f;"
-      "unshare -rm sh -c 'mount --bind one two && exec sleep 100' >/dev/null 2>&1 &"
-      "other=/proc/$!/root$PWD/two; echo -n $other;"
-      "for i in $(seq 500); do test -e $other/f && break; sleep 0.01; done");
-  if (!fs::exists(other + "/f")) GTEST_SKIP() << "the host allows no mounts";
+  onhost("mkdir one; echo 1 >one/f");
+  const std::string other =
+      mounted("sh -c 'mount --bind one other && touch ready && exec sleep 100'");
+  if (other.empty()) GTEST_SKIP() << "the host allows no mounts";
   EXPECT_EQ(run("cd keep; mv one/f '#U" + other + "'"),
             "mv: one/f and #U" + other + "/f are in the same folder\n");
   EXPECT_EQ(run("cp -r one '#U" + other + "'; cd"), "cp: one cannot go into itself\n");
-  EXPECT_EQ(onhost("kill $(echo " + other + " | cut -d/ -f3); find . -type f; rm -r *"),
-            "./one/f\n");
+  EXPECT_EQ(onhost("cat one/f; kill $(cat pid); rm -r *"), "1\n");
+}
+
+// A folder that takes everything, and tells as a file is closed that there was no room.
+constexpr char fullfolder[] = R"(
+import ctypes, os, struct
+fuse = os.open('/dev/fuse', os.O_RDWR)
+options = f'fd={fuse},rootmode=40000,user_id=0,group_id=0'.encode()
+if ctypes.CDLL(None).mount(b'full', b'other', b'fuse', 0, options): raise SystemExit('no mount')
+open('ready', 'w')
+def status(node):
+    mode = 0o40777 if node == 1 else 0o100666
+    return struct.pack('<8Q10I', 0, 0, node, *[0] * 8, mode, 1, *[0] * 5)
+answers = {
+    3: lambda: status(node),
+    16: lambda: request[56:60] + bytes(4),  # a write: all of it
+    26: lambda: struct.pack('<16I', 7, 31, 0, 0, 0, 4096, 1, *[0] * 9),
+    35: lambda: struct.pack('<4Q2I', 2, 0, 100, 100, 0, 0) + status(2)[16:] + bytes(16),  # a new file
+}
+while True:
+    request = os.read(fuse, 1 << 17)
+    kind, unique, node = struct.unpack_from('<I2Q', request, 4)
+    data = answers[kind]() if kind in answers else b''
+    error = 0 if data else {1: -2, 25: -28}.get(kind, -38)  # no such name, no space, no such call
+    os.write(fuse, struct.pack('<IiQ', 16 + len(data), error, unique) + data)
+)";
+
+TEST_F(Root, WhatANetworkFolderHadNoRoomForIsTold) {
+  onhost("echo 1 >a");
+  std::ofstream(host / "usr/glenda/keep/full.py") << fullfolder;
+  const std::string other = "'#U" + mounted("python3 full.py");
+  if (other == "'#U") GTEST_SKIP() << "the host allows no mounts";
+  EXPECT_EQ(run("cd keep; mv a " + other + "'"), "mv: no space left on device: " + other + "/a'\n");
+  EXPECT_EQ(run("echo 2 >" + other + "/b' || echo $status; cd"),
+            "echo: no space left on device\nwrite error\n");
+  EXPECT_EQ(onhost("cat a; kill $(cat pid); rm -r *"), "1\n");
 }
 
 // A host file that can be opened and not read, and one that takes nothing.

@@ -89,6 +89,7 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
     why = errstr(from);
     if (why.starts_with("interrupted")) why = "nothing comes out of " + from;
   }
+  if (why.empty() && !kept(out)) why = errstr(to);
   close(in);
   close(out);
   return why.empty() || told(why);

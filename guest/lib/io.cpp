@@ -176,6 +176,20 @@ bool wstat(const std::string& name, const fcall::Dir& change) {
   return wstat(name.c_str(), buf, int(fcall::ConvD2M(change, buf))) >= 0;
 }
 
+// What an open file is.
+static fcall::Dir entry(int fd) {
+  uint8_t buf[2048];
+  fcall::Dir dir;
+  if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
+  return dir;
+}
+
+// Only of the host's files, which have large numbers: others may refuse a change of nothing.
+bool kept(int fd) {
+  uint8_t buf[2048];
+  return !(entry(fd).Qid.Path >> 32) || fwstat(fd, buf, int(fcall::ConvD2M(nochange(), buf))) >= 0;
+}
+
 std::string within(std::string_view dir, std::string_view name) {
   return text(dir, dir.ends_with('/') ? "" : "/", name);
 }
@@ -224,14 +238,6 @@ int Args::number(char letter, int otherwise) const {
 int joining(const Args& args) {
   if (args['a'] && args['b']) args.misused();
   return (args['a'] ? MAFTER : args['b'] ? MBEFORE : MREPL) | (args['c'] ? MCREATE : 0);
-}
-
-// What an open file is.
-static fcall::Dir entry(int fd) {
-  uint8_t buf[2048];
-  fcall::Dir dir;
-  if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
-  return dir;
 }
 
 int eachfile(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {

@@ -77,6 +77,7 @@ std::optional<fcall::Dir> stat(const std::string& name);
 std::optional<std::vector<fcall::Dir>> list(const std::string& dir);  // sorted, each name once
 bool wstat(const std::string& name, const fcall::Dir& change);
 fcall::Dir nochange();  // an entry that changes nothing, for wstat
+bool kept(int fd);      // all that was written; full folders on the network tell only when asked
 std::string within(std::string_view dir, std::string_view name);  // dir/name
 std::string basename(std::string_view name);
 std::string pathof(int fd);  // of an open file; empty: errstr() says why

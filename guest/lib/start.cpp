@@ -3,7 +3,7 @@
 // The kernel finds the arguments of a call as words on the stack, behind the
 // call's number. Pushing the four argument registers of a C call makes just that.
 
-#include "guest/lib/sys.h"
+#include "guest/lib/io.h"
 
 int main(int argc, char** argv);
 const char* argv0;
@@ -21,7 +21,10 @@ static const uint32_t* tos;  // the kernel's block at the top of the stack
   for (const char* at = argv0; *at; at++)
     if (*at == '/') argv0 = at + 1;
   for (auto init = _init; init != _initend; init++) (*init)();
-  exits(main(argc, argv) == 0 ? nullptr : "error");
+  if (main(argc, argv) != 0) exits("error");
+  if (kept(1)) exits(nullptr);
+  warn(errstr());
+  exits("write error");
 }
 
 [[gnu::naked, gnu::used]] void _start() {

@@ -43,6 +43,7 @@ inline int64_t seek(int fd, int64_t by, int whence) {
 inline int stat(const char* name, void* buf, int n) { return syscall(STAT, name, buf, n); }
 inline int fstat(int fd, void* buf, int n) { return syscall(FSTAT, fd, buf, n); }
 inline int wstat(const char* name, const void* entry, int n) { return syscall(WSTAT, name, entry, n); }
+inline int fwstat(int fd, const void* entry, int n) { return syscall(FWSTAT, fd, entry, n); }
 
 // The name space.
 enum { MREPL, MBEFORE, MAFTER, MCREATE = 4 };

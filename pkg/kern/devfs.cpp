@@ -316,7 +316,8 @@ static int64_t fswrite(Chan& c, Bytes data, int64_t offset) {
 
 // ---- Changing what a file is ----
 
-// Each change stands when a later one fails.
+// Each change stands when a later one fails. Of an open file it also tells whether all that was
+// written is kept, so a change of nothing asks for that, as 9P has it.
 static int64_t fswstat(Chan& c, Bytes packed) {
   constexpr uint32_t same = ~0u;  // leaves a field as it is
   Dir d;
@@ -352,6 +353,7 @@ static int64_t fswstat(Chan& c, Bytes packed) {
       fschtimes(file(), time(d.Atime, st.st_mtim), time(d.Mtime, {.tv_nsec = UTIME_OMIT}));
     });
   }
+  if (f.Fd) fswritten(f.Fd->fd());
   return int64_t(packed.size());
 }
 

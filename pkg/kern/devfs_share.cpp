@@ -171,6 +171,12 @@ void fstruncate(int file, int64_t size) {
   if (ftruncate(file, size) < 0) check(::truncate(nameof(file).c_str(), size));
 }
 
+// The network's folders tell it to whoever closes a descriptor, even if others stay open.
+void fswritten(int file) {
+  Fd another = opened(Fd(fcntl(file, F_DUPFD_CLOEXEC, 0)));
+  check(::close(another.release()));
+}
+
 // ---- Directories ----
 
 fsdir::fsdir(Fd fd) : dir_(fdopendir(fd.release()), closedir) {}

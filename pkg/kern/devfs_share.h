@@ -53,6 +53,7 @@ class fsroot {
 void fschmod(int file, uint32_t perm);
 void fschtimes(int file, timespec atime, timespec mtime);
 void fstruncate(int file, int64_t size);
+void fswritten(int file);  // changes nothing, but raises what became of earlier writes
 
 // A directory, at one of its entries. They come in the host's order, without "." and "..",
 // and are read when somebody asks for the first name.
