@@ -331,15 +331,20 @@ static int64_t ipstat(Chan& c, Buffer buf) {
   return n;
 }
 
+// The lock is held.
+static void permit(const IPConv& cv, int mode) {
+  constexpr uint32_t need[] = {4, 2, 6};
+  uint32_t granted = up->User == cv.Owner ? cv.Perm >> 6 : cv.Perm;
+  if (need[mode] & ~granted) Error(Eperm);
+}
+
 // Opens a ctl or data file of a conversation that may be free.
 static void take(Chan& c, int mode) {
-  constexpr uint32_t need[] = {4, 2, 6};
   Proto& p = protoof(c);
   std::lock_guard lock(p.L);
   IPConv& cv = *p.Conv[numberof(c)];
   std::lock_guard one(cv.L);
-  uint32_t granted = up->User == cv.Owner ? cv.Perm >> 6 : cv.Perm;
-  if (need[mode] & ~granted) Error(Eperm);
+  permit(cv, mode);
   if (cv.Inuse++ == 0) {
     cv.Owner = Kstrcpy(up->User, KNAMELEN);
     cv.Perm = 0660;
@@ -364,6 +369,7 @@ static ChanRef ipopen(ChanRef c, int omode) {
       {
         IPConv& cv = convof(*c);
         std::lock_guard lock(cv.L);
+        permit(cv, mode);
         s = cv.Sfd;
         if (!s || s->state != Sock::Listening) Oserror(EINVAL);
       }

@@ -247,8 +247,9 @@ TEST_F(NetTest, HandsOutEachConversationOnce) {
 TEST_F(NetTest, BelongsToWhoDials) {
   Conversation c("#I/tcp/");
   up->User = "stranger";
-  for (int64_t mode : {OREAD, OWRITE, ORDWR, OEXEC})
-    EXPECT_EQ(refused(c.dir + "data", mode), Eperm) << mode;
+  for (auto file : {"data", "listen"})
+    for (int64_t mode : {OREAD, OWRITE, ORDWR, OEXEC})
+      EXPECT_EQ(refused(c.dir + file, mode), Eperm) << file << mode;
   up->User = Eve;
 }
 
