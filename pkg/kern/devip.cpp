@@ -334,7 +334,8 @@ static int64_t ipstat(Chan& c, Buffer buf) {
 // The lock is held.
 static void permit(const IPConv& cv, int mode) {
   constexpr uint32_t need[] = {4, 2, 6};
-  uint32_t granted = up->User == cv.Owner ? cv.Perm >> 6 : cv.Perm;
+  bool owner = Kstrcpy(up->User, KNAMELEN) == cv.Owner;
+  uint32_t granted = owner ? cv.Perm >> 6 : cv.Perm;
   if (need[mode] & ~granted) Error(Eperm);
 }
 

@@ -250,6 +250,8 @@ TEST_F(NetTest, BelongsToWhoDials) {
   for (auto file : {"data", "listen"})
     for (int64_t mode : {OREAD, OWRITE, ORDWR, OEXEC})
       EXPECT_EQ(refused(c.dir + file, mode), Eperm) << file << mode;
+  up->User = std::string(KNAMELEN, 'u');  // of which a conversation keeps a part
+  Conversation("#I/tcp/").open("data");
   up->User = Eve;
 }
 
