@@ -102,9 +102,12 @@ void audiodevopen() {
   if (sdl3::Lost()) {
     stream = Err();
     p.searching = true;
-    lock.unlock();
-    const Err err = audiosleep(kFind);
-    lock.lock();
+    Err err;
+    for (int tries = 0; p.searching && !err && tries < 5; tries++) {
+      lock.unlock();
+      err = audiosleep(kFind);
+      lock.lock();
+    }
     p.searching = false;
     raise(err);
     stream = open();
