@@ -266,8 +266,9 @@ void HostRequestApplier::ShowWindow(bool show) {
   redraw_ = true;
 }
 
-// Other programs put what they like into the clipboard; the core takes only UTF-8. On Wayland SDL
-// gives them 14 ms, and returns what it has by then, so a busy one is asked again for a second.
+// Other programs put what they like into the clipboard; the core takes only UTF-8. SDL gives them
+// a second on X11 and 14 ms on Wayland, where a busy one is asked again for as long. What it has
+// by then is not the text: it may be a part, or an older one.
 void HostRequestApplier::GetClipboard(uint32_t id, RawInputBatch& batch) {
   GameRawInputV1& answer = AddAnswer(batch, GAME_RAW_CLIPBOARD, id);
   Allocated<char> clipboard;
@@ -276,7 +277,7 @@ void HostRequestApplier::GetClipboard(uint32_t id, RawInputBatch& batch) {
   do {
     SDL_ClearError();
     clipboard.reset(SDL_GetClipboardText());
-    late = SDL_GetError() == std::string_view("Pipe timeout");
+    late = std::string_view(SDL_GetError()).ends_with("timeout");
   } while (late && SDL_GetTicks() < end);
   if (!clipboard) return;
   std::string text = base::cleanutf8(clipboard.get());

@@ -88,6 +88,16 @@ TEST_F(ApplierTest, ClipboardGoesBothWays) {
   SDL_SetClipboardData(slow, nullptr, &asked, &type, 1);
   answer(applier, {.kind = GAME_REQUEST_GET_CLIPBOARD});
   EXPECT_EQ(payload(), "slow") << "as Wayland's programs may be";
+
+  auto old = [](void*, const char*, size_t* size) -> const void* {
+    SDL_Delay(1001);
+    SDL_SetError("Selection timeout");
+    *size = 3;
+    return "old";
+  };
+  SDL_SetClipboardData(old, nullptr, nullptr, &type, 1);
+  EXPECT_EQ(answer(applier, {.kind = GAME_REQUEST_GET_CLIPBOARD}).flags, GAME_RAW_FLAG_FAILED);
+  EXPECT_EQ(payload(), "");
 }
 
 TEST_F(ApplierTest, ReadsBackWhatFits) {
