@@ -166,7 +166,7 @@ class Root : public testing::Test {
   std::string mounted(const std::string& command) {
     return onhost("mkdir other; unshare -rm " + command +
                   " >/dev/null 2>&1 & echo $! >pid;"
-                  "for i in $(seq 500); do test -e ready && break; sleep 0.01; done;"
+                  "while test ! -e ready && kill -0 $! 2>/dev/null; do sleep 0.01; done;"
                   "if test -e ready; then echo -n /proc/$!/root$PWD/other; else rm -r *; fi");
   }
   // Types a line. The echo is not part of the result.
