@@ -37,14 +37,17 @@ int main(int argc, char** argv) {
   std::vector<std::string> lines;  // one for each address of the host
   for (std::string_view line; !(line = read(cs, buf)).empty();) lines.emplace_back(line);
 
-  // Some may not answer, and none keeps us for minutes from the next.
+  // Some may not answer, and none keeps us for minutes from the next. The best comes first, so
+  // that one's failure tells most.
   notify([](Ureg*, const char* note) { return std::string_view(note) == "alarm" ? NCONT : NDFLT; });
+  std::string why;
   for (size_t i = 0; i < lines.size() && data < 0; i++) {
     alarm(i + 1 < lines.size() ? 10'000 : 0);
     data = connect(lines[i]);
+    if (data < 0 && (why.empty() || why == "interrupted")) why = errstr();
   }
   alarm(0);
-  if (data < 0) fail(errstr());
+  if (data < 0) fail(why);
 
   int sender = fork();
   if (sender == 0) {
