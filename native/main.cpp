@@ -20,11 +20,13 @@ static void OpenStandardFiles() {
   if (fd >= 0) close(fd);
 }
 
-int main(int argc, char** argv) {
-  OpenStandardFiles();
-  // Xlib ends the program itself when the desktop has gone.
-  on_exit([](int status, void*) { _exit(status); }, nullptr);
-  int status = game_runtime::RunHost(argc, argv);
+static void Leave(int status, void*) {
   std::fflush(nullptr);
   _exit(status);
+}
+
+int main(int argc, char** argv) {
+  OpenStandardFiles();
+  on_exit(Leave, nullptr);  // Xlib ends the program itself when the desktop has gone
+  Leave(game_runtime::RunHost(argc, argv), nullptr);
 }
