@@ -6,6 +6,7 @@
 
 #include "cmd/morvane/session.h"
 
+#include <openssl/crypto.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -171,6 +172,8 @@ std::function<void()> startdevices(const std::string& user) {
 }  // namespace
 
 Result<std::string> run(const Session& s) try {
+  // Xlib ends the program where it stands when the desktop has gone, and guests go on until then.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
   Atend cleanup{removetemp};
   guest::Config cfg{.Tmp = s.tmp, .User = s.user, .Home = "/usr/" + s.user, .Display = !s.terminal};
   if (cfg.Tmp.empty() && !s.argv.empty()) {
