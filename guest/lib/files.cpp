@@ -190,23 +190,26 @@ int toeach(const Args& args,
 
   struct Way {
     std::string from, to;
-    bool fresh;  // nothing is there yet
+    std::optional<fcall::Dir> before = {};  // what is there when nothing has gone yet
   };
   std::vector<Way> ways;
   for (size_t i = 0; i + 1 < args.names.size(); i++) {
     std::string from = clean(args.names[i]), name = basename(from);
     if (!folder || name == "." || name == ".." || name == "/")  // what is in it goes there
-      ways.push_back({from, to, false});
+      ways.push_back({from, to});
     else
-      ways.push_back({from, within(to, name), !stat(within(to, name))});
+      ways.push_back({from, within(to, name), stat(within(to, name))});
   }
   bool well = true;
   for (const Way& way : ways) {
     // Of files with one name, from several folders, only the last would be left.
     auto other = std::ranges::find(ways, way.to, &Way::to);
-    if (&*other != &way && way.to != to)
+    auto now = stat(way.to), before = way.before;
+    if (way.to == to || &way == &ways[0])
+      well &= f(way.from, way.to);
+    else if (&*other != &way)
       well = told(text(other->from, " and ", way.from, " would both be ", way.to));
-    else if (way.fresh && stat(way.to))
+    else if (now && (!before || now->Mtime != before->Mtime || now->Length != before->Length))
       well = told(way.to + capitals);
     else
       well &= f(way.from, way.to);
