@@ -105,10 +105,11 @@ Fd fsroot::openfile(const std::string& path, int flags, uint32_t perm) const {
   for (;;) {
     Fd fd = find(path, flags | O_NONBLOCK | O_NOCTTY, perm);
     if (fd >= 0) return fd;
-    // A named pipe is written when somebody reads it.
+    // A named pipe is written when somebody reads it. And a server may have lent the file to
+    // another machine, which is asked to give it back.
     struct stat st;
-    if (errno != ENXIO) fsfail();
-    if (!stat(path, st) || !S_ISFIFO(st.st_mode)) Oserror(ENXIO);
+    if (errno != ENXIO && errno != EAGAIN) fsfail();
+    if (errno == ENXIO && (!stat(path, st) || !S_ISFIFO(st.st_mode))) Oserror(ENXIO);
     Hostwait(-1, 0, std::chrono::milliseconds(10));
   }
 }

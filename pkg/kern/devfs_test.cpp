@@ -455,6 +455,20 @@ TEST_F(Hostfiles, ANamedPipeWaitsForTheOtherSideAndEndsWithANote) {
   }
 }
 
+TEST_F(Hostfiles, WhatAServerHasLentIsWaitedFor) {
+  host("echo kept >file");
+  signal(SIGIO, SIG_IGN);  // asks for the file
+  const int server = ::open((share_ / "file").c_str(), O_RDWR);
+  ASSERT_EQ(fcntl(server, F_SETLEASE, F_WRLCK), 0);
+  std::thread given([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    fcntl(server, F_SETLEASE, F_UNLCK);
+  });
+  EXPECT_EQ(get("/mnt/file"), "kept\n");
+  given.join();
+  ::close(server);
+}
+
 TEST_F(Hostfiles, OnlyFoldersAreShared) {
   host("touch file");
   std::string file = (share_ / "file").string();
