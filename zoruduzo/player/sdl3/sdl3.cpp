@@ -40,8 +40,11 @@ constexpr base::ErrorValue kClosed{"SDL3 audio: device is closed"};
 constexpr base::ErrorValue kHangs{"SDL3 audio: the sound server hangs or is suspended"};
 constexpr std::chrono::milliseconds kPatience(500);
 
-// When SDL asked for sound the last time, in milliseconds.
-std::atomic<Uint64> asked = 0;
+// When SDL asked for sound the last time, in milliseconds. A device may have to wake up first.
+std::atomic<int64_t> asked = 0;
+constexpr int64_t kSlowest = 5000;
+int64_t now() { return int64_t(SDL_GetTicks()); }
+
 std::atomic<int> hanging = 0;  // streams that are still being closed, and nobody waits for them
 std::atomic<bool> lost = false;
 std::mutex listing;  // held while the devices are listed, and while there are none
@@ -87,21 +90,22 @@ class Playback final : public Device {
   int64_t Channels() const override { return channels_; }
   Written Write(std::span<const float> samples) override;
   int64_t Buffered() override;
-  Err Pause() override { return call(SDL_PauseAudioStreamDevice, "pause device"); }
-  Err Resume() override { return call(SDL_ResumeAudioStreamDevice, "resume device"); }
-  Err Flush() override { return call(SDL_ClearAudioStream, "clear queued audio"); }
+  Err Pause() override { return pause(true); }
+  Err Resume() override { return pause(false); }
+  Err Flush() override;
   Err Drain() override;
   Err Close() override;
 
  private:
   void wait(std::unique_lock<std::mutex>& lock, int64_t frames);
-  bool gone() const;
-  Err call(bool (*operation)(SDL_AudioStream*), std::string_view doing);
+  bool gone() const { return !paused_ && now() > asked + kSlowest; }
+  Err pause(bool on);
   int64_t bytes(int64_t frames) const { return frames * channels_ * int64_t(sizeof(float)); }
 
   const int64_t rate_, channels_, period_;
   std::mutex mu_;
   StreamHandle stream_;  // under mu_; none once closed
+  bool paused_ = false;  // under mu_
   std::condition_variable changed_;
 };
 
@@ -144,24 +148,23 @@ void Playback::wait(std::unique_lock<std::mutex>& lock, int64_t frames) {
   if (stream_ && gone()) SDL_ClearAudioStream(stream_.get());
 }
 
-// Whether there is nothing that plays. A device that has been unplugged, with no other there, has
-// no period.
-bool Playback::gone() const {
-  constexpr Uint64 kSlowest = 5000;  // a device may have to wake up first
-  SDL_AudioSpec spec;
-  int period = 0;
-  if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream_.get()), &spec, &period))
-    return false;
-  if (!period) lose();
-  if (SDL_AudioStreamDevicePaused(stream_.get())) asked = SDL_GetTicks();
-  return !period || SDL_GetTicks() > asked + kSlowest;
+Err Playback::pause(bool on) {
+  std::lock_guard lock(mu_);
+  if (!stream_) return kClosed;
+  if (paused_ == on) return {};
+  if (!(on ? SDL_PauseAudioStreamDevice : SDL_ResumeAudioStreamDevice)(stream_.get()))
+    return sdlerror(on ? "pause device" : "resume device");
+  paused_ = on;
+  asked = now();
+  changed_.notify_all();
+  return {};
 }
 
-Err Playback::call(bool (*operation)(SDL_AudioStream*), std::string_view doing) {
+Err Playback::Flush() {
   std::lock_guard lock(mu_);
   if (!stream_) return kClosed;
   changed_.notify_all();
-  return operation(stream_.get()) ? Err() : sdlerror(doing);
+  return SDL_ClearAudioStream(stream_.get()) ? Err() : sdlerror("clear queued audio");
 }
 
 Err Playback::Drain() {
@@ -173,8 +176,7 @@ Err Playback::Drain() {
     const int queued = SDL_GetAudioStreamQueued(stream_.get());
     if (queued < 0) return sdlerror("query queued audio");
     if (!queued) return {};
-    if (SDL_AudioStreamDevicePaused(stream_.get()))
-      return Err("SDL3 audio: cannot drain a paused device", ErrPaused);
+    if (paused_) return Err("SDL3 audio: cannot drain a paused device", ErrPaused);
     wait(lock, queued / bytes(1));
   }
 }
@@ -249,9 +251,9 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   if (!SDL_GetAudioDeviceFormat(SDL_GetAudioStreamDevice(stream.get()), &input, &period))
     return sdlerror("query playback period");
   if (!period) lose();
-  asked = SDL_GetTicks();
+  asked = period ? now() : now() - kSlowest - 1;
   SDL_SetAudioStreamGetCallback(
-      stream.get(), [](void*, SDL_AudioStream*, int, int) { asked = SDL_GetTicks(); }, nullptr);
+      stream.get(), [](void*, SDL_AudioStream*, int, int) { asked = now(); }, nullptr);
   if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start playback device");
   return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
 }
