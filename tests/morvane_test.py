@@ -347,6 +347,12 @@ class Sound(Session):
         self.assertEqual(status, 0)
         self.assertRegex(said, r"No audio output \(.*none/heard.*\): playing silently")
 
+    def test_ends_although_the_sound_server_hangs(self):
+        self.env["SDL_AUDIO_DUMMY_TIMESCALE"] = "5000"  # the next sound is taken in two minutes
+        status, _ = self.finish("-", "/bin/rc", "-c", "bind -a '#A' /dev; tone 1000 1; exit wrong")
+        self.assertEqual(status, 1)
+        self.assertFalse(self.temporary())
+
 
 if __name__ == "__main__":
     unittest.main(argv=[sys.argv[0], *sys.argv[3:]], verbosity=2)

@@ -6,13 +6,16 @@
 
 #include <malloc.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
 #include "base/task.h"
 #include "base/text.h"
+#include "base/timer.h"
 #include "cbridge/cbridge.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/session.h"
@@ -94,6 +97,7 @@ struct App : runtime::Game,
         status = boot(args_);
       } catch (const base::Panicked&) {  // has told its reason
       }
+      status_ = status;
       host_->Quit(status);
     }).detach();
     return {};
@@ -130,10 +134,21 @@ struct App : runtime::Game,
     return {};
   }
   Err SuspendAudioService(bool suspend) override { return gui::Audiosuspend(suspend); }
-  Err ReopenAudioService() override { return gui::Audioreopen(); }
 
-  // Guests may still play and record, and the host's sound ends after this.
+  // SDL may wait for the sound server, and the window must not.
+  Err ReopenAudioService() override {
+    base::spawn("reopen audio", gui::Audioreopen).detach();
+    return {};
+  }
+
+  // Guests may still play and record, and the host's sound ends after this. Where that hangs, as a
+  // sound server may, the program ends all the same.
   Err Close() override {
+    base::after(std::chrono::seconds(5), [this] {
+      removetemp();
+      fflush(nullptr);
+      _exit(status_);
+    });
     gui::Setrecording(false, nullptr);
     gui::Installaudioout(nullptr);
     removetemp();
@@ -145,6 +160,7 @@ struct App : runtime::Game,
   std::unique_ptr<runtime::Host> host_;
   std::unique_ptr<screen::Display> display_;
   bool booted_ = false;
+  std::atomic<int> status_ = 0;
 };
 
 // Never destroyed: guest processes may run until the program has ended.
