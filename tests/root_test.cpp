@@ -622,6 +622,24 @@ TEST_F(Root, DelNeverLeavesAFileAside) {
   run("cd; rm -r keep");
 }
 
+// So many that the keyboard's file gives them in parts, which end anywhere.
+TEST_F(Root, KeysThatComeAllAtOnceAreAllTyped) {
+  for (int i = 0; i < 5; i++) {
+    std::string text(size_t(i), 'x');
+    for (int n = 0; n < 1000; n++) text += "€";
+    text += '\n';
+    const std::string line = "echo " + text;
+    guest::Pause();
+    for (std::string_view left = line; !left.empty();) {
+      const auto next = base::decoderune(left);
+      kern::Kbdkey(next.rune, true);
+      left.remove_prefix(size_t(next.length));
+    }
+    guest::Resume();
+    EXPECT_EQ(output(), line + text);
+  }
+}
+
 TEST_F(Root, LinesAreEdited) {
   type("ec");
   for (int i = 0; i < 4; i++) key('\b');  // more than there is

@@ -5,6 +5,8 @@
 // keys. Lines are edited and echoed here until a program asks for raw keys. Del sends
 // an interrupt to the note group that this program was started in.
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "guest/lib/io.h"
 #include "guest/lib/server.h"
@@ -168,15 +170,17 @@ void Console::flush(uint16_t tag) {
 
 Console console;
 
-// A message is r for a press or R for a release, the character, and a NUL.
+// A message is r for a press or R for a release, the character, and a NUL. When many have
+// come, the last may be in two parts.
 void readkeys() {
   char buf[4096];
-  for (int n; (n = read(console.keys, buf, sizeof buf)) > 0;) {
+  size_t kept = 0;
+  for (int n; (n = read(console.keys, buf + kept, int(sizeof buf - kept))) > 0;) {
     semacquire(&console.lock);
-    for (std::string_view left(buf, size_t(n)); !left.empty();) {
+    std::string_view left(buf, kept + size_t(n));
+    for (size_t end; (end = left.find('\0')) != left.npos; left.remove_prefix(end + 1))
       if (left[0] == 'r') console.key(base::decoderune(left.substr(1)).rune);
-      left.remove_prefix(std::min(left.find('\0'), left.size() - 1) + 1);
-    }
+    kept = size_t(std::copy(left.begin(), left.end(), buf) - buf);
     semrelease(&console.lock);
   }
   exits(nullptr);
