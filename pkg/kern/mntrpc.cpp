@@ -32,6 +32,7 @@
 #include <deque>
 #include <exception>
 #include <mutex>
+#include <new>
 #include <vector>
 
 #include "base/task.h"
@@ -318,11 +319,15 @@ static BlockRef mntrpcread(Mnt& m) {
   for (BlockRef* end = &reply; left > 0; end = &(*end)->Next) {
     *end = std::move(m.Q);
     m.Q = std::move((*end)->Next);
-    if (int64_t surplus = (*end)->length() - left; surplus > 0) {
-      BlockRef rest = splitblock(*end, surplus);
-      rest->Next = std::move(m.Q);
-      m.Q = std::move(rest);
-    }
+    if (int64_t surplus = (*end)->length() - left; surplus > 0) try {
+        BlockRef rest = splitblock(*end, surplus);
+        rest->Next = std::move(m.Q);
+        m.Q = std::move(rest);
+      } catch (const std::bad_alloc&) {  // what others wait for must not be lost
+        (*end)->Next = std::move(m.Q);
+        m.Q = std::move(reply);
+        throw;
+      }
     left -= (*end)->length();
   }
   return reply;
