@@ -15,9 +15,10 @@
 // then nothing in it moves. So that nobody waits for that, we empty it at the usual pace. We do
 // so too when SDL has asked for no sound for some seconds: it does not notice that PipeWire ends.
 //
-// SDL closes a stream when the sound server takes its next piece. That may take two seconds, and
-// comes never when the server has suspended its output. So a task of its own closes it, and others
-// wait for that only for a while. Until it is done no stream can be opened: SDL would wait too.
+// SDL opens a stream when the sound server has answered, and closes it when that takes its next
+// piece. The latter may take two seconds, and comes never when the server has suspended its output.
+// So a task of its own makes such a call, and others wait for that only for a while. Until it is
+// done no further stream can be opened: SDL would wait too.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
@@ -26,6 +27,7 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
+#include <optional>
 #include <system_error>
 
 #include "base/sync.h"
@@ -45,7 +47,7 @@ std::atomic<int64_t> asked = 0;
 constexpr int64_t kSlowest = 5000;
 int64_t now() { return int64_t(SDL_GetTicks()); }
 
-std::atomic<int> hanging = 0;  // streams that are still being closed, and nobody waits for them
+std::atomic<int> hanging = 0;  // calls that are not done yet, and nobody waits for them
 std::atomic<bool> lost = false;
 std::mutex listing;  // held while the devices are listed, and while there are none
 
@@ -65,13 +67,37 @@ void lose() {
 
 Err sdlerror(std::string_view doing) { return errorf("SDL3 audio: {}: {}", doing, SDL_GetError()); }
 
-// Whether SDL can open a stream at once.
-bool ready() {
+// Makes a call that may wait for the sound server, on a task of its own. Nothing: it takes longer
+// than that, and what it gives in the end is dropped.
+template <class T>
+std::optional<T> intime(std::chrono::milliseconds limit, std::function<T()> call) {
+  const auto answer = std::make_shared<base::Answer<T>>();
+  auto task = [=] {
+    std::optional<T> result = call();
+    if (answer->put(*result)) return;
+    result.reset();
+    hanging--;
+  };
+  try {
+    base::spawn("sound server", task).detach();
+  } catch (const std::system_error&) {  // there are no more tasks
+    task();
+  }
+  auto [end, result] = answer->wait(limit);
+  if (end == base::Answer<T>::End::timeout) hanging++;
+  return std::move(result);
+}
+
+template <class T>
+using Opened = Result<std::shared_ptr<T>>;
+
+template <class T>
+Opened<T> opened(std::function<Opened<T>()> open) {
   for (int tries = 200; hanging > 0; tries--) {
-    if (!tries) return false;
+    if (!tries) return kHangs;
     SDL_Delay(10);
   }
-  return true;
+  return intime(std::chrono::milliseconds(kSlowest), std::move(open)).value_or(kHangs);
 }
 
 StreamHandle openstream(SDL_AudioDeviceID device, SDL_AudioSpec spec) {
@@ -188,51 +214,9 @@ Err Playback::Close() {
   return {};
 }
 
-// SDL keeps what it has recorded until somebody reads it. A guest that goes on to do something
-// else would fill the host's memory. So this, called when more has come, drops all at some length.
-void SDLCALL dropunread(void*, SDL_AudioStream* stream, int, int) {
-  constexpr int64_t kSeconds = 10;
-  SDL_AudioSpec spec;
-  if (SDL_GetAudioStreamFormat(stream, nullptr, &spec) &&
-      SDL_GetAudioStreamAvailable(stream) > kSeconds * spec.freq * SDL_AUDIO_FRAMESIZE(spec))
-    SDL_ClearAudioStream(stream);
-}
-
-std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
-  std::lock_guard lock(listing);
-  int count = 0;
-  const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
-  std::vector<DeviceInfo> all;
-  for (int i = 0; ids && i < count; i++) {
-    const char* name = SDL_GetAudioDeviceName(ids.get()[i]);
-    all.push_back({ids.get()[i], name ? name : ""});
-  }
-  return all;
-}
-
-}  // namespace
-
-void Destroy::operator()(SDL_AudioStream* stream) const {
-  const auto closed = std::make_shared<base::Answer<bool>>();
-  auto close = [=] {
-    SDL_DestroyAudioStream(stream);
-    bool done = true;
-    if (!closed->put(done)) hanging--;
-  };
-  try {
-    base::spawn("audio close", close).detach();
-  } catch (const std::system_error&) {  // there are no more tasks
-    close();
-  }
-  if (closed->wait(kPatience).first == base::Answer<bool>::End::timeout) hanging++;
-}
-
-Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
-  if (rate <= 0 || rate > INT32_MAX || channels <= 0)
-    return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
-  if (!ready()) return kHangs;
-  StreamHandle stream = openstream(device_ ? device_ : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK,
-                                   {SDL_AUDIO_F32LE, 2, int(rate)});
+Opened<Device> openplayback(uint32_t id, int rate) {
+  StreamHandle stream =
+      openstream(id ? id : SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, {SDL_AUDIO_F32LE, 2, rate});
   if (!stream) {
     const Err err = sdlerror("open playback device");
     lose();
@@ -258,6 +242,43 @@ Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
   return std::shared_ptr<Device>(std::make_shared<Playback>(std::move(stream), device, period));
 }
 
+// SDL keeps what it has recorded until somebody reads it. A guest that goes on to do something
+// else would fill the host's memory. So this, called when more has come, drops all at some length.
+void SDLCALL dropunread(void*, SDL_AudioStream* stream, int, int) {
+  constexpr int64_t kSeconds = 10;
+  SDL_AudioSpec spec;
+  if (SDL_GetAudioStreamFormat(stream, nullptr, &spec) &&
+      SDL_GetAudioStreamAvailable(stream) > kSeconds * spec.freq * SDL_AUDIO_FRAMESIZE(spec))
+    SDL_ClearAudioStream(stream);
+}
+
+std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
+  std::lock_guard lock(listing);
+  int count = 0;
+  const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
+  std::vector<DeviceInfo> all;
+  for (int i = 0; ids && i < count; i++) {
+    const char* name = SDL_GetAudioDeviceName(ids.get()[i]);
+    all.push_back({ids.get()[i], name ? name : ""});
+  }
+  return all;
+}
+
+}  // namespace
+
+void Destroy::operator()(SDL_AudioStream* stream) const {
+  intime<bool>(kPatience, [=] {
+    SDL_DestroyAudioStream(stream);
+    return true;
+  });
+}
+
+Result<std::shared_ptr<Device>> Output::Open(int64_t rate, int64_t channels) {
+  if (rate <= 0 || rate > INT32_MAX || channels <= 0)
+    return errorf("SDL3 audio: invalid requested format {} Hz, {} channels", rate, channels);
+  return opened<Device>([=, device = device_] { return openplayback(device, int(rate)); });
+}
+
 bool Lost() { return lost; }
 
 void Restart() {
@@ -278,13 +299,14 @@ std::vector<DeviceInfo> RecordingDevices() { return devices(SDL_GetAudioRecordin
 Result<std::shared_ptr<Recorder>> Record(uint32_t device, int64_t rate, int64_t channels) {
   if (rate <= 0 || rate > INT32_MAX || channels <= 0 || channels > 8)
     return errorf("SDL3 audio: invalid recording format {} Hz, {} channels", rate, channels);
-  if (!ready()) return kHangs;
-  StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
-                                   {SDL_AUDIO_S16LE, int(channels), int(rate)});
-  if (!stream) return sdlerror("open recording device");
-  SDL_SetAudioStreamPutCallback(stream.get(), dropunread, nullptr);
-  if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start recording device");
-  return std::make_shared<Recorder>(std::move(stream), channels);
+  return opened<Recorder>([=]() -> Opened<Recorder> {
+    StreamHandle stream = openstream(device ? device : SDL_AUDIO_DEVICE_DEFAULT_RECORDING,
+                                     {SDL_AUDIO_S16LE, int(channels), int(rate)});
+    if (!stream) return sdlerror("open recording device");
+    SDL_SetAudioStreamPutCallback(stream.get(), dropunread, nullptr);
+    if (!SDL_ResumeAudioStreamDevice(stream.get())) return sdlerror("start recording device");
+    return std::make_shared<Recorder>(std::move(stream), channels);
+  });
 }
 
 Recorder::Recorder(StreamHandle stream, int64_t channels)

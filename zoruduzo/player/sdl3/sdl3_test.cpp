@@ -130,6 +130,26 @@ TEST_F(Sdl, PlaysIntoTheVoidWhenTheDeviceIsGone) {
   close(ends[1]);
 }
 
+TEST_F(Sdl, OpeningWaitsForNoDeviceThatHangs) {
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  std::signal(SIGPIPE, SIG_IGN);
+  SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
+
+  // Nobody reads, so the device stops when the pipe is full.
+  std::vector<std::shared_ptr<Device>> devices;
+  auto opened = Output().Open(44100, 2);
+  for (; opened; opened = Output().Open(44100, 2)) devices.push_back(*opened);
+  EXPECT_EQ(opened.err().text(), "SDL3 audio: the sound server hangs or is suspended");
+  close(ends[0]);
+  devices.clear();
+  EXPECT_EQ(Output().Open(44100, 2).err().text(), "");
+  close(ends[1]);
+}
+
 TEST_F(Sdl, ClosingEndsEveryWait) {
   auto device = open();
   device->Pause();
