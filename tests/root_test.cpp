@@ -530,6 +530,13 @@ void spin(std::chrono::microseconds time) {
   while (std::chrono::steady_clock::now() < end) continue;
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
+TEST_F(Root, ALineThatTakesAllMemoryEndsAlone) {
+  EXPECT_EQ(run("x=aaaaaaaaaaaaaaaa; for(i in /bin/*) x=$x^$x"), "rc: no memory\n");
+  EXPECT_EQ(run("echo alive"), "alive\n");
+}
+#endif
+
 TEST_F(Root, ALineTypedBeforeDelNeverRunsAfterIt) {
   for (int i = 0; i < 300; i++) {
     type("sleep 100");

@@ -104,7 +104,8 @@ Result<std::string> runprogram(const std::string& path, std::vector<std::string>
   (*p)->run();
   // What it said before it failed would be gone with the window. But a login shell, which may have
   // come in its place, has been read already.
-  if (!terminal && !(*p)->status.empty() && (*p)->program.args.back() != "-l")
+  const std::vector<std::string>& args = (*p)->program.args;
+  if (!terminal && !(*p)->status.empty() && args.size() > 1 && args[1] != "-l")
     fputs(kern::kmesg().c_str(), stderr);
   return (*p)->status;
 }

@@ -64,8 +64,11 @@ void exits(const char* message) {
   for (;;) syscall(EXITS, message);
 }
 
+void (*unlessbroken)();
+
 void broken(const char* why) {
   for (const char* part : {argv0, ": ", why, "\n"}) write(2, part, int(__builtin_strlen(part)));
+  if (unlessbroken) unlessbroken();
   exits(why);
 }
 

@@ -63,6 +63,7 @@ inline int fork() { return rfork(RFPROC | RFFDG | RFREND); }
 inline int exec(const char* name, const char* const* argv) { return syscall(EXEC, name, argv); }
 [[noreturn]] void exits(const char* message);  // null or empty: all went well
 [[noreturn]] void broken(const char* why);     // says it too, and needs no memory for that
+extern void (*unlessbroken)();                 // what that does first, if anything
 // The next exited child as "pid user sys real 'name pid: message'", without a NUL.
 inline int await(char* buf, int n) { return syscall(AWAIT, buf, n); }
 inline int sleep(int ms) { return syscall(SLEEP, ms); }

@@ -416,6 +416,17 @@ void run(const Node& n, bool last) {
   }
 }
 
+// A line that took all memory ends itself and not the session: another shell reads the next one.
+static void startanew() {
+  if (!interactive) return;
+  for (int fd = 3; fd < 100; fd++) close(fd);
+  const int console = open("/dev/cons", ORDWR);
+  for (int fd : {0, 1, 2}) dup(console, fd);
+  close(console);
+  const char* shell[] = {"rc", nullptr};
+  exec("/bin/rc", shell);
+}
+
 int main(int argc, char** argv) {
   Args args(argc, argv, "lc:", "[-l] [-c command | file [argument...]]");
   login = args['l'];
@@ -437,6 +448,7 @@ int main(int argc, char** argv) {
   set("0", {args.names[0]});
 
   if (interactive) notify(interrupted);
+  unlessbroken = startanew;
   if (login) {
     Words home = get("home");
     std::string profile = within(home.empty() ? "" : home[0], "lib/profile");
