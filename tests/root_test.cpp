@@ -104,9 +104,14 @@ class Root : public testing::Test {
     auto profile = (*fs9p::openzip(embeddedroot()))->read("usr/glenda/lib/profile");
     std::ofstream(host / "usr/glenda/lib/profile")
         .write(reinterpret_cast<char*>(profile->data()), profile->size());
-    base::spawn("boot", session).detach();
+    boot = base::spawn("boot", session);
   }
-  static void TearDownTestSuite() { fs::remove_all(host); }
+  static void TearDownTestSuite() {
+    ended ? boot.join() : boot.detach();  // it still closes its files
+    fs::remove_all(host);
+  }
+  static inline std::thread boot;
+
   void SetUp() override {
     std::lock_guard lock(mu);
     ASSERT_FALSE(ended) << exitstatus;
