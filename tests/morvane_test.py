@@ -100,6 +100,8 @@ class CommandLine(Session):
         status, said = self.finish("-", "/bin/rc", "-c", "cat nothing; exit wrong")
         self.assertEqual((status, said.splitlines()[-2:]),
                          (1, ["cat: file does not exist: 'nothing'", 'Morvane: exit status "wrong"']))
+        self.assertIn("ls: file does not exist", self.finish("-", "/bin/ls", "-l", "nothing")[1])
+        self.assertIn("usage: mv", self.finish("-", "/bin/mv")[1])
         self.assertFalse(self.temporary())
 
     def test_runs_without_standard_files(self):
