@@ -32,7 +32,6 @@
 #include <deque>
 #include <exception>
 #include <mutex>
-#include <new>
 #include <vector>
 
 #include "base/task.h"
@@ -315,22 +314,17 @@ static BlockRef mntrpcread(Mnt& m) {
   }
   doread(m, left);
 
-  BlockRef reply;
-  for (BlockRef* end = &reply; left > 0; end = &(*end)->Next) {
-    *end = std::move(m.Q);
-    m.Q = std::move((*end)->Next);
-    if (int64_t surplus = (*end)->length() - left; surplus > 0) try {
-        BlockRef rest = splitblock(*end, surplus);
-        rest->Next = std::move(m.Q);
-        m.Q = std::move(rest);
-      } catch (const std::bad_alloc&) {  // what others wait for must not be lost
-        (*end)->Next = std::move(m.Q);
-        m.Q = std::move(reply);
-        throw;
-      }
+  BlockRef* end = &m.Q;
+  for (; left > 0; end = &(*end)->Next) {
+    if (int64_t surplus = (*end)->length() - left; surplus > 0) {
+      BlockRef rest = splitblock(*end, surplus);
+      if (!rest->Next) rest->Next = std::move((*end)->Next);  // one of them is new
+      (*end)->Next = std::move(rest);
+    }
     left -= (*end)->length();
   }
-  return reply;
+  BlockRef rest = std::move(*end);
+  return std::exchange(m.Q, std::move(rest));
 }
 
 // Gives a reply to the process that waits for it.
