@@ -230,6 +230,7 @@ TEST_F(Root, AnswersEachLineAtThePrompt) {
       {"if not echo three", "three\n"},
       {"switch($n){ case [0-2]; echo few; case *; echo many }", "many\n"},
       {"rc -c 'while() { k=(x $k); ~ $#k 3 && { echo $k; exit }; cat gone >[2=] }'", "x x x\n"},
+      {"rc -c 'while() cat <gone' || echo failed", "rc: file does not exist: 'gone'\nfailed\n"},
       {"fn twice { $* ; $* }", ""},
       {"twice echo again", "again\nagain\n"},
       {"x=1; { x=2 } | cat; echo $x", "1\n"},

@@ -359,7 +359,7 @@ void run(const Node& n, bool last) {
   if (stopped) return;
   if (depth.now > 2000) return complain("commands within commands, without an end");
   auto succeeds = [](const Node& condition) {
-    if (condition.kids.empty()) status = "";  // while() has no end
+    if (condition.kids.empty() && !stopped) status = "";  // while() has no end
     run(condition);
     return status.empty() && !stopped;
   };
