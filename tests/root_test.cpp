@@ -373,6 +373,7 @@ TEST_F(Root, WhatPeopleKeepIsNeverLost) {
        "mv: b is no folder\ncp: b is no folder\nmv: gone is no folder\n", "a: 1\nb: 2\n"},
       {"mkdir d; echo 1 >d/f", "cp -r d e/; mv d c/", "", "c/f: 1\ne/f: 1\n"},
       {"mkdir d; echo 1 >a; echo 2 >d/f", "mv d a", "mv: a is no folder\n", "a: 1\nd/f: 2\n"},
+      {"mkdir -p d/a; echo 1 >a", "mv a d", "mv: d/a is a folder\n", "a: 1\n"},
       {"mkdir -p d/e; echo 1 >d/f", "cd d/e; rm -r . .. ../; cd ../..",
        "rm: . cannot be removed\nrm: .. cannot be removed\nrm: ../ cannot be removed\n",
        "d/f: 1\n"},

@@ -87,7 +87,8 @@ static bool move(const std::string& from, const std::string& to) {
   if (!source) return told(errstr(from));
   auto target = stat(to), here = stat(folder(from) + "."), there = stat(folder(to) + ".");
   if (target && same(*source, *target)) return told(text(from, " and ", to, " are the same file"));
-  if (target && (source->Mode & DMDIR) && !(target->Mode & DMDIR)) return told(to + " is no folder");
+  if (target && (source->Mode ^ target->Mode) & DMDIR)
+    return told(to + (source->Mode & DMDIR ? " is no folder" : " is a folder"));
   if (here && there && same(*here, *there)) {
     if (rename(from, basename(to))) return true;
     std::string why = errstr(from);
