@@ -139,6 +139,15 @@ class WindowTest(unittest.TestCase):
         self.assertIn("UTF8_STRING", run(*paste, "-t", "TARGETS"))
         self.assertEqual(run(*paste), "second")
 
+        # The host may also hear of the other's copy only after its own.
+        x, display, _ = self.connect()
+        clipboard = x.XInternAtom(display, b"CLIPBOARD", 0)
+        owner = x.XGetSelectionOwner(display, ctypes.c_ulong(clipboard))
+        cleared = (ctypes.c_ulong * 24)(29, 0, 0, 0, owner, clipboard)  # SelectionClear
+        x.XSendEvent(display, ctypes.c_ulong(owner), 0, ctypes.c_long(0), cleared)
+        x.XCloseDisplay(display)
+        self.assertEqual(run(*paste), "second")
+
     def test_a_picture_that_was_copied_is_not_the_text_before_it(self):
         self.start(*({"kind": 11, "step": step} for step in range(20, 2000, 20)))
 
