@@ -102,8 +102,8 @@ Result<std::string> runprogram(const std::string& path, std::vector<std::string>
   Result<guest::ProcRef> p = guest::Exec(path, std::move(argv));
   if (!p) return p.err();
   (*p)->run();
-  // What it said before it failed would be gone with the window. But a shell for the keyboard, which
-  // may have come in its place, has been read already.
+  // What it said before it failed would be gone with the window. But a shell for the keyboard,
+  // which may have come in its place, has been read already.
   const guest::Program& last = (*p)->program;
   const bool shell = last.Text == "rc" && (last.args.size() < 2 || last.args[1] == "-l");
   if (!terminal && !(*p)->status.empty() && !shell) fputs(kern::kmesg().c_str(), stderr);
