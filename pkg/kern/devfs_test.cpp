@@ -19,6 +19,7 @@ namespace fs = std::filesystem;
 class Hostfiles : public KernTest {
  protected:
   Hostfiles() : top_(maketop()), share_(top_ / "share") {
+    umask(022);  // the user may have another
     fs::create_directory(share_);
     fs::create_directory(top_ / "outside");
     host("echo secret > ../outside/file");
