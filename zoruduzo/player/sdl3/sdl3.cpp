@@ -74,6 +74,7 @@ std::optional<T> intime(std::chrono::milliseconds limit, std::function<T()> call
   const auto answer = std::make_shared<base::Answer<T>>();
   auto task = [=] {
     std::optional<T> result = call();
+    SDL_CleanupTLS();  // what SDL keeps for a task that is not its own
     if (answer->put(*result)) return;
     result.reset();
     hanging--;
@@ -252,16 +253,21 @@ void SDLCALL dropunread(void*, SDL_AudioStream* stream, int, int) {
     SDL_ClearAudioStream(stream);
 }
 
-std::vector<DeviceInfo> devices(SDL_AudioDeviceID* (*list)(int* count)) {
-  std::lock_guard lock(listing);
-  int count = 0;
-  const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
-  std::vector<DeviceInfo> all;
-  for (int i = 0; ids && i < count; i++) {
-    const char* name = SDL_GetAudioDeviceName(ids.get()[i]);
-    all.push_back({ids.get()[i], name ? name : ""});
-  }
-  return all;
+using Devices = std::vector<DeviceInfo>;
+
+Devices devices(SDL_AudioDeviceID* (*list)(int* count)) {
+  auto find = [=] {
+    std::lock_guard lock(listing);
+    int count = 0;
+    const std::unique_ptr<SDL_AudioDeviceID, decltype(&SDL_free)> ids(list(&count), SDL_free);
+    Devices all;
+    for (int i = 0; ids && i < count; i++) {
+      const char* name = SDL_GetAudioDeviceName(ids.get()[i]);
+      all.push_back({ids.get()[i], name ? name : ""});
+    }
+    return all;
+  };
+  return intime<Devices>(kPatience, find).value_or(Devices());
 }
 
 }  // namespace

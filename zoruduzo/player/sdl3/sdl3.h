@@ -30,6 +30,7 @@ struct DeviceInfo {
   uint32_t ID;
   std::string Name;  // empty when it has none
 };
+// Nothing while the sound server hangs.
 std::vector<DeviceInfo> PlaybackDevices();
 std::vector<DeviceInfo> RecordingDevices();
 

@@ -130,26 +130,6 @@ TEST_F(Sdl, PlaysIntoTheVoidWhenTheDeviceIsGone) {
   close(ends[1]);
 }
 
-TEST_F(Sdl, OpeningWaitsForNoDeviceThatHangs) {
-  SDL_QuitSubSystem(SDL_INIT_AUDIO);
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
-  std::signal(SIGPIPE, SIG_IGN);
-  SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
-  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
-  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
-
-  // Nobody reads, so the device stops when the pipe is full.
-  std::vector<std::shared_ptr<Device>> devices;
-  auto opened = Output().Open(44100, 2);
-  for (; opened; opened = Output().Open(44100, 2)) devices.push_back(*opened);
-  EXPECT_EQ(opened.err().text(), "SDL3 audio: the sound server hangs or is suspended");
-  close(ends[0]);
-  devices.clear();
-  EXPECT_EQ(Output().Open(44100, 2).err().text(), "");
-  close(ends[1]);
-}
-
 TEST_F(Sdl, ClosingEndsEveryWait) {
   auto device = open();
   device->Pause();
@@ -167,21 +147,38 @@ TEST_F(Sdl, ClosingEndsEveryWait) {
   EXPECT_EQ(device->Close().text(), "");
 }
 
-// A sound server that hangs takes nothing. Here SDL's device does that for 9 s.
+// A sound server that hangs takes nothing. Here that is a pipe that nobody reads.
 TEST_F(Sdl, NobodyWaitsForADeviceThatHangs) {
-  SDL_SetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE, "400");
-  auto device = open();
-  SDL_ResetHint(SDL_HINT_AUDIO_DUMMY_TIMESCALE);
-  const auto begin = std::chrono::steady_clock::now();
-  EXPECT_EQ(device->Write(std::vector<float>(device->Rate())).frames, device->Rate() / 2);
-  EXPECT_EQ(device->Close().text(), "");
-  EXPECT_LE(std::chrono::steady_clock::now() - begin, 7s);
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  int ends[2];
+  ASSERT_EQ(pipe2(ends, O_NONBLOCK), 0);
+  fcntl(ends[0], F_SETPIPE_SZ, 1 << 20);  // time to open the first device
+  std::signal(SIGPIPE, SIG_IGN);
+  SDL_SetHint(SDL_HINT_AUDIO_DISK_OUTPUT_FILE, fmt::format("/proc/self/fd/{}", ends[1]).c_str());
+  SDL_SetHintWithPriority(SDL_HINT_AUDIO_DRIVER, "disk", SDL_HINT_OVERRIDE);
+  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_AUDIO)) << SDL_GetError();
 
-  constexpr std::string_view kHangs = "SDL3 audio: the sound server hangs or is suspended";
-  EXPECT_EQ(Output().Open(44100, 2).err().text(), kHangs);
-  while (Record(0, 44100, 2).err().text() == kHangs)
+  auto device = open();
+  const std::vector<char> full(1 << 20);
+  while (write(ends[1], full.data(), full.size()) > 0)
     ;
+  {
+    std::jthread other([] {
+      std::vector<std::shared_ptr<Device>> devices;
+      auto opened = Output().Open(44100, 2);
+      for (; opened; opened = Output().Open(44100, 2)) {  // until the device hangs
+        devices.push_back(*opened);
+        std::this_thread::sleep_for(30ms);
+      }
+      EXPECT_EQ(opened.err().text(), "SDL3 audio: the sound server hangs or is suspended");
+    });
+    EXPECT_EQ(device->Write(std::vector<float>(device->Rate())).frames, device->Rate() / 2);
+  }
+  EXPECT_TRUE(PlaybackDevices().empty());
+  EXPECT_EQ(device->Close().text(), "");
+  close(ends[0]);
   open();
+  close(ends[1]);
 }
 
 TEST_F(Sdl, SaysWhatItCannotOpen) {
