@@ -176,18 +176,24 @@ bool wstat(const std::string& name, const fcall::Dir& change) {
   return wstat(name.c_str(), buf, int(fcall::ConvD2M(change, buf))) >= 0;
 }
 
-// What an open file is.
-static fcall::Dir entry(int fd) {
-  uint8_t buf[2048];
-  fcall::Dir dir;
-  if (int n = fstat(fd, buf, sizeof buf); n > 0) fcall::ConvM2D({buf, size_t(n)}, dir);
-  return dir;
+// What an open file is. Every program asks that at its end, and would take a tenth longer if
+// it took the whole entry apart.
+struct Numbers {
+  uint64_t path = 0;  // of the qid
+  uint32_t mode = 0;
+  uint64_t length = 0;
+};
+static Numbers numbers(int fd) {
+  uint8_t entry[2048];
+  if (fstat(fd, entry, sizeof entry) < int(fcall::STATFIXLEN)) return {};
+  return {base::le<uint64_t>(entry + 13), base::le<uint32_t>(entry + 21),
+          base::le<uint64_t>(entry + 33)};
 }
 
 // Only of the host's files, which have large numbers: others may refuse a change of nothing.
 bool kept(int fd) {
   uint8_t buf[2048];
-  return !(entry(fd).Qid.Path >> 32) || fwstat(fd, buf, int(fcall::ConvD2M(nochange(), buf))) >= 0;
+  return !(numbers(fd).path >> 32) || fwstat(fd, buf, int(fcall::ConvD2M(nochange(), buf))) >= 0;
 }
 
 std::string within(std::string_view dir, std::string_view name) {
@@ -250,7 +256,7 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
       failed = 1;
       continue;
     }
-    if (entry(fd).Mode & DMDIR) {  // its entries are no text: grep word * must not find it in them
+    if (numbers(fd).mode & DMDIR) {  // its entries are no text: grep word * must not find in them
       warn(name, " is a folder");
       failed = 1;
     } else {
@@ -264,8 +270,8 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
 // Whether the standard output goes to the end of this file. Only files of the host count, which
 // have large numbers: devices may well answer what is written to them.
 static bool isoutput(int fd) {
-  fcall::Dir in = entry(fd);
-  return in.Length > 0 && in.Qid.Path >> 32 && in.Qid.Path == entry(1).Qid.Path;
+  const Numbers in = numbers(fd);
+  return in.length > 0 && in.path >> 32 && in.path == numbers(1).path;
 }
 
 int eachstream(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {
