@@ -17,8 +17,9 @@
 //
 // SDL opens a stream when the sound server has answered, and closes it when that takes its next
 // piece. The latter may take two seconds, and comes never when the server has suspended its output.
-// So a task of its own makes such a call, and others wait for that only for a while. Until it is
-// done no further stream can be opened: SDL would wait too.
+// Meanwhile SDL does not even tell the devices' names. So a task of its own makes such a call, and
+// others wait for that only for a while. Until it is done no further stream can be opened: SDL
+// would wait too.
 
 #include "zoruduzo/player/sdl3/sdl3.h"
 
