@@ -15,7 +15,9 @@ using Clock = std::chrono::steady_clock;
 
 class Timers {
  public:
-  Timers() { spawn("timers", [this] { run(); }).detach(); }
+  Timers() {
+    spawn("timers", [this] { run(); }).detach();
+  }
 
   TimerId add(Clock::time_point when, std::function<void()> call) {
     std::lock_guard lock(mu_);

@@ -12,7 +12,10 @@ using namespace std::literals;
 TEST(Timer, CallsInTheOrderOfTimes) {
   static std::vector<int> order;
   static Event done;
-  after(60ms, [] { order.push_back(3); done.set(); });
+  after(60ms, [] {
+    order.push_back(3);
+    done.set();
+  });
   after(20ms, [] { order.push_back(1); });
   TimerId never = after(30ms, [] { order.push_back(0); });
   after(40ms, [] { order.push_back(2); });

@@ -82,6 +82,7 @@ static u32 search(int n) {
 }
 
 // Two interpreters of one machine, and a program: a sieve, then sums through a subroutine.
+// clang-format off
 enum Op {
   Push, Load, Store, Fetch, Put, Dup, Drop, Swap, Over, Add, Sub, Mul, And, Or, Xor, Shl, Shr, Not,
   Neg, Inc, Dec, Less, Equal, Jump, JumpIf, Call, Return, Halt
@@ -98,6 +99,7 @@ static const u32 code[] = {
     /* 55 */ Call, 64, Dec, Dup, JumpIf, 55, Drop, Halt, 0,
     /* 64 */ Dup, Fetch, Over, Xor, Push, 3, Shl, Load, 2, Add, Store, 2,
     /* 76 */ Swap, Load, 2, Xor, Push, 1, Shr, Swap, Return};
+// clang-format on
 static u32 cells[1024];
 
 static u32 __attribute__((noinline)) bySwitch(void) {

@@ -19,8 +19,8 @@
 #include "cbridge/cbridge.h"
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/session.h"
-#include "pkg/gui/gui.h"
 #include "pkg/guest/guest.h"
+#include "pkg/gui/gui.h"
 #include "zerovura/zerovura.h"
 #include "zoruduzo/player/sdl3/sdl3.h"
 #include "zoruduzo/zoruduzo.h"
@@ -65,8 +65,10 @@ int boot(std::vector<std::string> args) {
   returnlargeblocks();
   signal(SIGXFSZ, SIG_IGN);  // a file larger than the host allows fails, and harms nobody
   auto status = run(*session);
-  if (!status) fmt::print(stderr, "Morvane: {}\n", status.err().text());
-  else if (!status->empty()) fmt::print(stderr, "Morvane: exit status {}\n", base::quote(*status));
+  if (!status)
+    fmt::print(stderr, "Morvane: {}\n", status.err().text());
+  else if (!status->empty())
+    fmt::print(stderr, "Morvane: exit status {}\n", base::quote(*status));
   return status && status->empty() ? 0 : 1;
 }
 

@@ -19,9 +19,9 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
-#include "root/embedded_root.h"
 #include "pkg/fs9p/zip.h"
 #include "pkg/guest/guest.h"
+#include "root/embedded_root.h"
 
 namespace fs = std::filesystem;
 using base::Err;
@@ -61,8 +61,10 @@ static Err writefile(const std::string& name, std::span<const uint8_t> data, mod
   Err err;
   while (!data.empty() && !err) {
     ssize_t n = write(fd, data.data(), data.size());
-    if (n >= 0) data = data.subspan(size_t(n));
-    else if (errno != EINTR) err = hosterror(name, errno);
+    if (n >= 0)
+      data = data.subspan(size_t(n));
+    else if (errno != EINTR)
+      err = hosterror(name, errno);
   }
   if (close(fd) < 0 && !err) err = hosterror(name, errno);
   return err;

@@ -20,9 +20,9 @@
 #include "cmd/morvane/home.h"
 #include "cmd/morvane/settings.h"
 #include "pkg/devices/devices.h"
-#include "pkg/gui/gui.h"
 #include "pkg/guest/boot.h"
 #include "pkg/guest/guest.h"
+#include "pkg/gui/gui.h"
 #include "pkg/kern/kern.h"
 #include "pkg/kern/print.h"
 #include "root/embedded_root.h"
@@ -158,8 +158,9 @@ std::function<void()> startdevices(const std::string& user) {
   devices::Switches allowed = devices::Available(host.get());
   allowed.Microphone = true;
   kern::Setdevicefs(devices::New(host, allowed, "Morvane", user, activity));
-  gui::Setrecording(allowed.Microphone,
-                    [activity](bool on) { activity->Use({"microphone", "", on}); });
+  gui::Setrecording(allowed.Microphone, [activity](bool on) {
+    activity->Use({"microphone", "", on});
+  });
 
   std::function<void()> unwatch = [] {};
   if (display) unwatch = display->WatchDevices(activity, "Morvane");

@@ -84,8 +84,10 @@ Err update(const std::string& path, const std::string& user, const std::optional
   if (!locked) return locked.err();
   Users users;
   if (Err err = load(path, users)) return err;
-  if (entry) users[user] = *entry;
-  else users.erase(user);
+  if (entry)
+    users[user] = *entry;
+  else
+    users.erase(user);
   return store(path, users);
 }
 

@@ -28,7 +28,8 @@ static bool means(Text& pattern, base::Rune c) {
   while (!pattern.empty()) {
     base::Rune from = next(pattern), to = from;
     if (from == ']') break;
-    if (pattern.size() > 1 && pattern[0] == '-' && pattern[1] != ']') next(pattern), to = next(pattern);
+    if (pattern.size() > 1 && pattern[0] == '-' && pattern[1] != ']')
+      next(pattern), to = next(pattern);
     in |= c >= from && c <= to;
   }
   return in != none;

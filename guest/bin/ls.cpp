@@ -15,8 +15,8 @@ int main(int argc, char** argv) {
   std::string lines;
   auto add = [&](const fcall::Dir& entry, const std::string& name) {
     if (args['l'])
-      lines += text(mode(entry.Mode), ' ', padded(entry.Uid, 8), ' ', padded(text(entry.Length), 9), ' ',
-                    date(entry.Mtime), ' ');
+      lines += text(mode(entry.Mode), ' ', padded(entry.Uid, 8), ' ', padded(text(entry.Length), 9),
+                    ' ', date(entry.Mtime), ' ');
     lines += name + '\n';
   };
   for (const std::string& name : args.names) {
@@ -25,7 +25,8 @@ int main(int argc, char** argv) {
     if (self && !(self->Mode & DMDIR)) {
       add(*self, name);
     } else if (auto entries = list(at)) {
-      for (const fcall::Dir& entry : *entries) add(entry, name.empty() ? entry.Name : within(name, entry.Name));
+      for (const fcall::Dir& entry : *entries)
+        add(entry, name.empty() ? entry.Name : within(name, entry.Name));
     } else {
       warn(errstr());
       failed = 1;

@@ -11,5 +11,6 @@ int main(int argc, char** argv) {
   if (file && file->Length > 0 && file->Qid.Path >> 32) fail(args.names[0], " is no service");
   int server = open(args.names[0].c_str(), ORDWR);
   const char* tree = args.names.size() > 2 ? args.names[2].c_str() : "";
-  if (server < 0 || mount(server, -1, args.names[1].c_str(), joining(args), tree) < 0) fail(errstr());
+  if (server < 0 || mount(server, -1, args.names[1].c_str(), joining(args), tree) < 0)
+    fail(errstr());
 }

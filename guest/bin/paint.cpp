@@ -65,7 +65,9 @@ class Canvas {
     (add(fields), ...);
   }
   template <class T>
-  void add(T v) { messages_.append(reinterpret_cast<const char*>(&v), sizeof v); }
+  void add(T v) {
+    messages_.append(reinterpret_cast<const char*>(&v), sizeof v);
+  }
   void add(Point p) { add(int32_t(p.X)), add(int32_t(p.Y)); }
   void add(Rectangle r) { add(r.Min), add(r.Max); }
 
@@ -91,11 +93,14 @@ Canvas::Canvas(std::string_view end) {
   int client = number(field(all, 0));
   data_ = open(text("/dev/draw/", client, "/data").c_str(), ORDWR);
   if (data_ < 0) fail(errstr());
-  screen_ = Rect(number(field(all, 4)), number(field(all, 5)), number(field(all, 6)), number(field(all, 7)));
+  screen_ = Rect(number(field(all, 4)), number(field(all, 5)), number(field(all, 6)),
+                 number(field(all, 7)));
   uint32_t chan = 0;
   for (char c : field(all, 2)) {
-    if (c >= '0' && c <= '9') chan |= c - '0';
-    else if (c != ' ') chan = chan << 8 | uint32_t(std::string_view("rgbkamx").find(c)) << 4;
+    if (c >= '0' && c <= '9')
+      chan |= c - '0';
+    else if (c != ' ')
+      chan = chan << 8 | uint32_t(std::string_view("rgbkamx").find(c)) << 4;
   }
 
   colour(White, 0xFFFFFFFF);
@@ -134,8 +139,9 @@ int watchkeys() {
   if (pid != 0) return pid;
   int keys = open("/dev/cons", OREAD);
   char typed[64];
+  // Control-C or Del.
   for (int n; (n = read(keys, typed, sizeof typed)) > 0;)
-    if (std::string_view(typed, size_t(n)).find_first_of("\3\x7F") != std::string_view::npos)  // control-C, Del
+    if (std::string_view(typed, size_t(n)).find_first_of("\3\x7F") != std::string_view::npos)
       tell(text("/proc/", getpid(), "/notepg"), "interrupt");
   exits(nullptr);
 }

@@ -10,8 +10,10 @@ int main(int argc, char** argv) {
     size_t n = 0;
     Lines in(fd);
     for (std::string line; wanted && in.next(line); n++) {
-      if (n < wanted) last.push_back(line);
-      else last[n % wanted] = line;
+      if (n < wanted)
+        last.push_back(line);
+      else
+        last[n % wanted] = line;
     }
     for (size_t i = 0; i < last.size(); i++) print(last[(n + i) % last.size()], '\n');
   });

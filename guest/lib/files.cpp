@@ -55,9 +55,7 @@ static uint32_t permissions(const fcall::Dir& source) {
 
 // A named pipe of the host looks like an empty file, and perhaps nobody ever writes to it.
 static int readsoon(int fd, std::span<char> room) {
-  notify([](Ureg*, const char* note) {
-    return std::string_view(note) == "alarm" ? NCONT : NDFLT;
-  });
+  notify([](Ureg*, const char* note) { return std::string_view(note) == "alarm" ? NCONT : NDFLT; });
   alarm(2000);
   int n = read(fd, room.data(), int(room.size()));
   alarm(0);
@@ -186,7 +184,8 @@ int toeach(const Args& args,
   bool folder = target && (target->Mode & DMDIR);
   auto first = stat(args.names[0]);
   bool becomes = first && (first->Mode & DMDIR) && !target;  // a folder may get a name with a slash
-  if (!folder && (args.names.size() > 2 || (to != args.names.back() && !becomes))) fail(to, " is no folder");
+  if (!folder && (args.names.size() > 2 || (to != args.names.back() && !becomes)))
+    fail(to, " is no folder");
 
   struct Way {
     std::string from, to;

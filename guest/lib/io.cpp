@@ -20,7 +20,8 @@ std::string errstr() {
 
 std::string errstr(const std::string& file) {
   std::string why = errstr();
-  return why.ends_with('\'') ? why : text(why, ": '", file, '\'');  // the kernel names what it cannot find
+  // The kernel names what it cannot find.
+  return why.ends_with('\'') ? why : text(why, ": '", file, '\'');
 }
 
 int64_t number(std::string_view text) {
@@ -132,10 +133,12 @@ std::string date(int64_t time) {
   year_month_day at(day);
   auto two = [](unsigned n, char before) { return text(n < 10 ? text(before) : "", n); };
   const auto clock = unsigned(time - day.time_since_epoch().count() * int64_t(86400));
-  return text(std::string_view("SunMonTueWedThuFriSat").substr(weekday(day).c_encoding() * 3, 3), ' ',
-              std::string_view("JanFebMarAprMayJunJulAugSepOctNovDec").substr(unsigned(at.month()) * 3 - 3, 3), ' ',
-              two(unsigned(at.day()), ' '), ' ', two(clock / 3600, '0'), ':', two(clock / 60 % 60, '0'), ':',
-              two(clock % 60, '0'), " GMT ", int(at.year()));
+  return text(std::string_view("SunMonTueWedThuFriSat").substr(weekday(day).c_encoding() * 3, 3),
+              ' ',
+              std::string_view("JanFebMarAprMayJunJulAugSepOctNovDec")
+                  .substr(unsigned(at.month()) * 3 - 3, 3),
+              ' ', two(unsigned(at.day()), ' '), ' ', two(clock / 3600, '0'), ':',
+              two(clock / 60 % 60, '0'), ':', two(clock % 60, '0'), " GMT ", int(at.year()));
 }
 
 std::optional<fcall::Dir> stat(const std::string& name) {

@@ -27,8 +27,8 @@ std::string text(const T&... pieces) {
   (append(all, pieces), ...);
   return all;
 }
-int64_t number(std::string_view text);                    // of the digits after blanks; 0 without any
-int64_t thousandths(std::string_view text);               // of 12 or 0.5; -1 if it is no such number
+int64_t number(std::string_view text);       // of the digits after blanks; 0 without any
+int64_t thousandths(std::string_view text);  // of 12 or 0.5; -1 if it is no such number
 std::string padded(std::string_view text, size_t width);  // blanks before it
 std::string hex(uint32_t number, size_t digits);          // zeros before it
 
@@ -89,7 +89,7 @@ class Args {
   // else shows the usage and ends the program.
   Args(int argc, char** argv, std::string_view letters, const char* usage);
 
-  const char* operator[](char letter) const;  // its value, "" without one, null if not given
+  const char* operator[](char letter) const;     // its value, "" without one, null if not given
   int number(char letter, int otherwise) const;  // its value, a whole number
   [[noreturn]] void misused() const;
   std::vector<std::string> names;

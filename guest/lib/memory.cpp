@@ -18,7 +18,8 @@ void* memmove(void* to, const void* from, size_t n) {
     return to;
   }
   if (((uintptr_t(t) | uintptr_t(f)) & 3) == 0) {
-    for (; n >= 4; n -= 4, t += 4, f += 4) *reinterpret_cast<uint32_t*>(t) = *reinterpret_cast<const uint32_t*>(f);
+    for (; n >= 4; n -= 4, t += 4, f += 4)
+      *reinterpret_cast<uint32_t*>(t) = *reinterpret_cast<const uint32_t*>(f);
   }
   while (n--) *t++ = *f++;
   return to;
@@ -61,5 +62,5 @@ void __throw_logic_error(const char* what) { broken(what); }
 void __throw_out_of_range_fmt(const char* what, ...) { broken(what); }
 }  // namespace std
 
-// With GCC 14 a string leaves a part of itself to the library, which no program here is linked with.
+// With GCC 14 a string leaves a part of itself to the library, which programs here do without.
 template class std::basic_string<char>;

@@ -10,7 +10,8 @@ using namespace fcall;
 
 static uint8_t in[8192 + IOHDRSZ], out[sizeof in];
 
-static constexpr size_t kLongest = 255;  // bytes of a name, as on the host: an entry has room for it
+// Bytes of a name, as on the host: an entry has room for it.
+static constexpr size_t kLongest = 255;
 
 void Server::start(const std::string& service, const char* dir, int flag, void (*work)(int fd)) {
   int end[2];
@@ -72,8 +73,11 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
       reply.Msize = std::min<uint32_t>(ask.Msize, sizeof in);
       reply.Version = ask.Version.starts_with("9P2000") ? "9P2000" : "unknown";
       return nullptr;
-    case Tauth: return "no authentication needed";
-    case Tflush: flush(ask.Oldtag); return nullptr;
+    case Tauth:
+      return "no authentication needed";
+    case Tflush:
+      flush(ask.Oldtag);
+      return nullptr;
     case Tattach:
       if (fid < fids_.size()) return "fid in use";
       fids_.push_back({ask.Fid, 0});
@@ -84,7 +88,8 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
   if (fid == fids_.size()) return "unknown fid";
   Fid& at = fids_[fid];
   switch (ask.Type) {
-    case Twalk: return walk(ask, reply);
+    case Twalk:
+      return walk(ask, reply);
     case Topen: {
       constexpr uint32_t needs[] = {0444, 0222, 0666, 0111};
       uint32_t need = needs[ask.Mode & 3];
@@ -95,9 +100,12 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
       return nullptr;
     }
     case Tread:
-      if (at.file == 0) list(ask);
-      else if (files_[at.file].mode & DMDIR) send(ask.Tag, "");
-      else read(ask.Tag, at.file, std::min<uint32_t>(ask.Count, sizeof out - IOHDRSZ));
+      if (at.file == 0)
+        list(ask);
+      else if (files_[at.file].mode & DMDIR)
+        send(ask.Tag, "");
+      else
+        read(ask.Tag, at.file, std::min<uint32_t>(ask.Count, sizeof out - IOHDRSZ));
       return nullptr;
     case Twrite:
       reply.Count = ask.Count;
@@ -108,9 +116,14 @@ const char* Server::answer(const Fcall& ask, Fcall& reply) {
       reply.Stat = {packed, reply.Nstat};
       return nullptr;
     }
-    case Tclunk: release(fid); return nullptr;
-    case Tremove: release(fid); return "permission denied";
-    default: return "permission denied";
+    case Tclunk:
+      release(fid);
+      return nullptr;
+    case Tremove:
+      release(fid);
+      return "permission denied";
+    default:
+      return "permission denied";
   }
 }
 

@@ -9,19 +9,23 @@
 
 #include "pkg/fcall/fcall.h"
 
+// clang-format off
 enum Syscall {
   BIND = 2, CHDIR, CLOSE, DUP, ALARM, EXEC, EXITS, OPEN = 14, SLEEP = 17, RFORK = 19, PIPE = 21,
   CREATE, FD2PATH, BRK, REMOVE, NOTIFY = 28, NOTED, RENDEZVOUS = 34, UNMOUNT, SEMACQUIRE = 37,
   SEMRELEASE, SEEK, ERRSTR = 41, STAT, FSTAT, WSTAT, FWSTAT, MOUNT, AWAIT, PREAD = 50, PWRITE,
   TSEMACQUIRE, NSEC,
 };
+// clang-format on
 extern "C" int syscall(int number, ...);
 
 // Files.
 using fcall::OREAD, fcall::OWRITE, fcall::ORDWR, fcall::OEXEC;
 using fcall::OTRUNC, fcall::OCEXEC, fcall::ORCLOSE, fcall::DMDIR;
 inline int open(const char* name, int mode) { return syscall(OPEN, name, mode); }
-inline int create(const char* name, int mode, uint32_t perm) { return syscall(CREATE, name, mode, perm); }
+inline int create(const char* name, int mode, uint32_t perm) {
+  return syscall(CREATE, name, mode, perm);
+}
 inline int close(int fd) { return syscall(CLOSE, fd); }
 inline int dup(int fd, int onto) { return syscall(DUP, fd, onto); }
 inline int pipe(int (&fd)[2]) { return syscall(PIPE, fd); }
@@ -42,22 +46,28 @@ inline int64_t seek(int fd, int64_t by, int whence) {
 }
 inline int stat(const char* name, void* buf, int n) { return syscall(STAT, name, buf, n); }
 inline int fstat(int fd, void* buf, int n) { return syscall(FSTAT, fd, buf, n); }
-inline int wstat(const char* name, const void* entry, int n) { return syscall(WSTAT, name, entry, n); }
+inline int wstat(const char* name, const void* entry, int n) {
+  return syscall(WSTAT, name, entry, n);
+}
 inline int fwstat(int fd, const void* entry, int n) { return syscall(FWSTAT, fd, entry, n); }
 
 // The name space.
 enum { MREPL, MBEFORE, MAFTER, MCREATE = 4 };
-inline int bind(const char* what, const char* onto, int flag) { return syscall(BIND, what, onto, flag); }
+inline int bind(const char* what, const char* onto, int flag) {
+  return syscall(BIND, what, onto, flag);
+}
 inline int mount(int fd, int afd, const char* onto, int flag, const char* spec) {
   return syscall(MOUNT, fd, afd, onto, flag, spec);
 }
 inline int unmount(const char* what, const char* from) { return syscall(UNMOUNT, what, from); }
 
 // Processes.
+// clang-format off
 enum {
   RFNAMEG = 1, RFENVG = 2, RFFDG = 4, RFNOTEG = 8, RFPROC = 0x10, RFMEM = 0x20, RFNOWAIT = 0x40,
   RFCNAMEG = 0x400, RFCENVG = 0x800, RFCFDG = 0x1000, RFREND = 0x2000, RFNOMNT = 0x4000,
 };
+// clang-format on
 inline int rfork(int flags) { return syscall(RFORK, flags); }
 inline int fork() { return rfork(RFPROC | RFFDG | RFREND); }
 inline int exec(const char* name, const char* const* argv) { return syscall(EXEC, name, argv); }

@@ -93,7 +93,8 @@ void Input::begin() {
 }
 
 void Input::dropline() {
-  while (at_ < read_.size() && get() != '\n') {}
+  while (at_ < read_.size() && get() != '\n') {
+  }
 }
 
 std::string place;

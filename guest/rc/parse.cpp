@@ -57,8 +57,10 @@ class Parser {
       all.kids.push_back(andor());
       if (closed()) break;
       c = in_.peek();
-      if (c == '&') all.kids.back() = {Node::Async, "", std::move(all.kids.back())};
-      else if (c != ';' && c != '\n') unexpected();
+      if (c == '&')
+        all.kids.back() = {Node::Async, "", std::move(all.kids.back())};
+      else if (c != ';' && c != '\n')
+        unexpected();
       in_.get();
       if (c == '&' && in_.peek() == '>') unexpected();  // elsewhere this takes errors to the file
     }
@@ -223,11 +225,15 @@ class Parser {
       blanks();
       int c = in_.peek();
       if (at("~")) unexpected();
-      if (c == '<' || c == '>') redirections.push_back(redirection());
-      else if (!failed && command.kind != Node::Sequence && beginsword()) command.kids.push_back(word());
-      else break;
+      if (c == '<' || c == '>')
+        redirections.push_back(redirection());
+      else if (!failed && command.kind != Node::Sequence && beginsword())
+        command.kids.push_back(word());
+      else
+        break;
     }
-    if (command.kids.empty() && command.kind != Node::Sequence && redirections.empty()) unexpected();
+    if (command.kids.empty() && command.kind != Node::Sequence && redirections.empty())
+      unexpected();
     for (; !redirections.empty(); redirections.pop_back()) {
       Node& outer = redirections.back();
       outer.kids.insert(outer.kids.begin(), std::move(command));
@@ -282,8 +288,10 @@ class Parser {
       int c = in_.peek();
       // Part of a name, and no remark, but for one behind a bracket.
       if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected();
-      if (c == '^') in_.get();
-      else if (failed || c == '(' || !beginsword()) return left;
+      if (c == '^')
+        in_.get();
+      else if (failed || c == '(' || !beginsword())
+        return left;
       left = {Node::Join, "", std::move(left), piece()};
     }
   }

@@ -16,12 +16,12 @@
 struct Node {
   enum Kind {
     // Words
-    Text,      // text
-    Var,       // $text, or $text(kids[0])
-    Count,     // $#text
-    Output,    // `{kids[0]}
-    Join,      // kids[0]^kids[1]
-    List,      // (kids)
+    Text,    // text
+    Var,     // $text, or $text(kids[0])
+    Count,   // $#text
+    Output,  // `{kids[0]}
+    Join,    // kids[0]^kids[1]
+    List,    // (kids)
     // Commands
     Simple,    // kids: a command and its arguments
     Set,       // text=kids[0]
@@ -60,8 +60,8 @@ class Input {
 
   int peek(size_t ahead = 0);  // -1 at the end
   int get();
-  void begin();     // a new command: the first prompt comes next
-  void dropline();  // what is left of a line with a fault
+  void begin();               // a new command: the first prompt comes next
+  void dropline();            // what is left of a line with a fault
   std::string place() const;  // file:line: for messages; nobody counts the lines at a prompt
 
  private:
@@ -83,8 +83,8 @@ bool parse(Input& in, Node& command);
 
 // Words.
 using Words = std::vector<std::string>;
-Words evaluate(const Node& word);      // pattern characters still marked
-Words expand(const Words& words);      // patterns become names of files, or stay
+Words evaluate(const Node& word);        // pattern characters still marked
+Words expand(const Words& words);        // patterns become names of files, or stay
 std::string joined(const Words& words);  // with blanks between them
 bool match(const Words& patterns, std::string_view text);  // whether one of them fits
 
@@ -95,8 +95,8 @@ void set(const std::string& name, const Words& value);
 void publish();
 
 // Running.
-extern std::string status;  // of the last command; empty: all went well
-extern "C" volatile bool stopped;  // by a note or a fault: the command line is given up
+extern std::string status;             // of the last command; empty: all went well
+extern "C" volatile bool stopped;      // by a note or a fault: the command line is given up
 void complain(std::string_view text);  // and gives up
 Noted interrupted(Ureg* at, const char* note);  // the handler of a shell with a prompt
 // A system call that may wait long, which an interrupt ends. 0 if the shell was stopped before.

@@ -162,7 +162,9 @@ void redirect(const Node& n, bool last) {
   if (stopped) return;
   if (names.size() != 1) return complain("a redirection needs one name");
   bool closes = n.text == "=" && names[0].empty();
-  int fd = closes ? -1 : n.text == "=" ? dup(number(names[0]), -1) : openfor(n.text, names[0].c_str());
+  int fd = closes          ? -1
+           : n.text == "=" ? dup(number(names[0]), -1)
+                           : openfor(n.text, names[0].c_str());
   if (fd < 0 && !closes) return complain(errstr());
   Moved moved(fd, n.fd, last);
   run(n.kids[0], last);
@@ -261,14 +263,17 @@ void leave(const Words& args) {
 
 void wait(const Words& args) {
   if (args.size() > 1) return waitfor(number(args[1]), true);
-  while (!stopped && collect(true)) {}
+  while (!stopped && collect(true)) {
+  }
   reports.clear();
 }
 
 void forkgroups(const Words& args) {
-  static constexpr struct { char letter; int flag; } groups[] = {
-      {'n', RFNAMEG}, {'N', RFCNAMEG}, {'e', RFENVG}, {'E', RFCENVG}, {'f', RFFDG},
-      {'F', RFCFDG}, {'s', RFNOTEG}, {'m', RFNOMNT}};
+  static constexpr struct {
+    char letter;
+    int flag;
+  } groups[] = {{'n', RFNAMEG}, {'N', RFCNAMEG}, {'e', RFENVG},  {'E', RFCENVG},
+                {'f', RFFDG},   {'F', RFCFDG},   {'s', RFNOTEG}, {'m', RFNOMNT}};
   int flags = 0;
   for (char letter : args.size() > 1 ? args[1] : std::string("ens")) {
     auto group = std::ranges::find(groups, letter, [](auto& g) { return g.letter; });
@@ -283,9 +288,9 @@ struct Builtin {
   std::string_view name;
   void (*run)(const Words& args);
 };
-constexpr Builtin builtins[] = {
-    {"cd", cd}, {".", dot}, {"eval", eval}, {"exec", execute}, {"exit", leave},
-    {"wait", wait}, {"rfork", forkgroups}};
+constexpr Builtin builtins[] = {{"cd", cd},           {".", dot},      {"eval", eval},
+                                {"exec", execute},    {"exit", leave}, {"wait", wait},
+                                {"rfork", forkgroups}};
 
 void simple(const Node& n, bool last) {
   Words args = expand(evaluate(n));
@@ -364,12 +369,18 @@ void run(const Node& n, bool last) {
     return status.empty() && !stopped;
   };
   switch (n.kind) {
-    case Node::Simple: return simple(n, last);
-    case Node::Redirect: return redirect(n, last);
-    case Node::Pipe: return pipeline(n);
-    case Node::Async: return background(n);
-    case Node::Switch: return choose(n, last);
-    case Node::Function: return define(n);
+    case Node::Simple:
+      return simple(n, last);
+    case Node::Redirect:
+      return redirect(n, last);
+    case Node::Pipe:
+      return pipeline(n);
+    case Node::Async:
+      return background(n);
+    case Node::Switch:
+      return choose(n, last);
+    case Node::Function:
+      return define(n);
     case Node::Sequence:
       for (const Node& kid : n.kids) run(kid, last && &kid == &n.kids.back());
       return;
@@ -412,7 +423,8 @@ void run(const Node& n, bool last) {
         run(n.kids[1]);
       }
       return;
-    default: return;
+    default:
+      return;
   }
 }
 

@@ -72,8 +72,10 @@ void set(const std::string& name, const Words& value) {
     status = joined(value);
     return;
   }
-  if (auto known = find(name); known != variables.end()) known->value = value;
-  else variables.push_back({name, value});
+  if (auto known = find(name); known != variables.end())
+    known->value = value;
+  else
+    variables.push_back({name, value});
 }
 
 void publish() {
@@ -85,7 +87,8 @@ void publish() {
     if (!v.value.empty() && !v.value.back().empty()) packed.pop_back();
     int fd = create(text("/env/", v.name).c_str(), OWRITE, 0666);
     if (fd < 0) continue;
-    if (write(fd, packed.data(), int(packed.size())) < 0) complain(text('$', v.name, ": ", errstr()));
+    if (write(fd, packed.data(), int(packed.size())) < 0)
+      complain(text('$', v.name, ": ", errstr()));
     close(fd);
   }
   std::erase_if(variables, [](const Variable& v) { return !own(v.name); });
@@ -96,7 +99,8 @@ void publish() {
 namespace {
 
 Words join(const Words& left, const Words& right) {
-  if (left.empty() || right.empty() || (left.size() != right.size() && left.size() > 1 && right.size() > 1)) {
+  if (left.empty() || right.empty() ||
+      (left.size() != right.size() && left.size() > 1 && right.size() > 1)) {
     complain("the lists at a ^ do not fit together");
     return {};
   }
@@ -110,8 +114,10 @@ Words pick(const Words& from, const Words& which) {
   Words all;
   for (const std::string& index : which) {
     auto place = base::number<size_t>(index);
-    if (!place) complain(text(index, " is no place in a list"));
-    else if (*place - 1 < from.size()) all.push_back(from[*place - 1]);
+    if (!place)
+      complain(text(index, " is no place in a list"));
+    else if (*place - 1 < from.size())
+      all.push_back(from[*place - 1]);
   }
   return all;
 }
@@ -120,8 +126,10 @@ Words pick(const Words& from, const Words& which) {
 
 Words evaluate(const Node& word) {
   switch (word.kind) {
-    case Node::Text: return {word.text};
-    case Node::Count: return {std::to_string(get(word.text).size())};
+    case Node::Text:
+      return {word.text};
+    case Node::Count:
+      return {std::to_string(get(word.text).size())};
     case Node::Var: {
       Words value = get(word.text);
       return word.kids.empty() ? value : pick(value, evaluate(word.kids[0]));
@@ -195,7 +203,8 @@ static bool match(std::string_view pattern, std::string_view text) {
 }
 
 bool match(const Words& patterns, std::string_view text) {
-  return std::ranges::any_of(patterns, [&](const std::string& pattern) { return match(pattern, text); });
+  return std::ranges::any_of(patterns,
+                             [&](const std::string& pattern) { return match(pattern, text); });
 }
 
 // Adds the files below dir that the pattern names, element by element.
@@ -216,8 +225,10 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
     // By itself a name like #notes# would be a device, and -r an option of rm *.
     bool other = at.empty() && (entry.Name.starts_with('#') || entry.Name.starts_with('-'));
     std::string name = text(other ? "./" : at, entry.Name);
-    if (end == pattern.size()) found.push_back(name);
-    else if (entry.Mode & DMDIR) files(name, pattern.substr(end), found);
+    if (end == pattern.size())
+      found.push_back(name);
+    else if (entry.Mode & DMDIR)
+      files(name, pattern.substr(end), found);
   }
 }
 

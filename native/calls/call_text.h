@@ -12,7 +12,7 @@ namespace game_runtime {
 
 using Uuid = std::array<uint8_t, 16>;  // all zero: none
 
-Uuid RandomUuid();  // version 4
+Uuid RandomUuid();                                     // version 4
 std::optional<Uuid> ParseUuid(std::string_view text);  // what base::uuidtext makes
 
 std::string JsonString(std::string_view text);  // with its quotes

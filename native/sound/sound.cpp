@@ -42,8 +42,7 @@ void Sound::Start(uint64_t game, uint64_t core_capabilities, const std::string& 
   game_ = game;
   manifest_ = manifest;
   if (!available_) return;
-  core_plays_ = core_has_player_ =
-      core_capabilities & GAME_CAPABILITY_AUDIO_SERVICE && StartCore();
+  core_plays_ = core_has_player_ = core_capabilities & GAME_CAPABILITY_AUDIO_SERVICE && StartCore();
   if (core_plays_) return;
   if (Err err = player_.Initialize(manifest_))
     fmt::print(stderr, "Audio disabled: {}\n", err.text());

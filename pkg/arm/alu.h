@@ -8,12 +8,14 @@
 namespace arm {
 
 // An opcode of data processing, as the instruction encodes it.
+// clang-format off
 enum Opcode : uint8_t {
   And, Eor, Sub, Rsb, Add, Adc, Sbc, Rsc, Tst, Teq, Cmp, Cmn, Orr, Mov, Bic, Mvn
 };
+// clang-format on
 
-constexpr bool writes(unsigned op) { return op >> 2 != 2; }           // not TST, TEQ, CMP, CMN
-constexpr bool logical(unsigned op) { return 0xF303 >> op & 1; }      // C from the shifter, V kept
+constexpr bool writes(unsigned op) { return op >> 2 != 2; }       // not TST, TEQ, CMP, CMN
+constexpr bool logical(unsigned op) { return 0xF303 >> op & 1; }  // C from the shifter, V kept
 constexpr bool carries(unsigned op) { return op >= Adc && op <= Rsc; }  // reads C
 
 enum Shift : uint8_t { Lsl, Lsr, Asr, Ror };
@@ -35,6 +37,7 @@ constexpr Sum addc(uint32_t x, uint32_t y, bool carry) {
   return {v, wide >> 32 != 0, ((x ^ v) & (y ^ v)) >> 31 != 0};
 }
 
+// clang-format off
 constexpr Sum alu(unsigned op, uint32_t x, uint32_t y, bool carry) {
   switch (op) {
     case And: case Tst: return {x & y};
@@ -51,6 +54,7 @@ constexpr Sum alu(unsigned op, uint32_t x, uint32_t y, bool carry) {
     default: return {~y};
   }
 }
+// clang-format on
 
 // A shift by 1 to 31, with the last bit pushed out.
 constexpr Sum shift(uint32_t v, unsigned type, unsigned n) {

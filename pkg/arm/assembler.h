@@ -6,9 +6,7 @@
 
 namespace arm {
 
-enum Host : int8_t {
-  rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15
-};
+enum Host : int8_t { rax, rcx, rdx, rbx, rsp, rbp, rsi, rdi, r8, r9, r10, r11, r12, r13, r14, r15 };
 
 // An operand: a register, or memory at a register plus an offset, and plus another
 // register times a power of two if there is one.
@@ -31,10 +29,12 @@ enum ShiftOp : uint8_t { ROR = 1, SHL = 4, SHR, SAR = 7 };
 enum Cc : uint8_t { O, NO, CY, NC, E, NE, BE, A, S, NS, P, NP, L, GE, LE, G };
 
 // Floating-point operations, by the second byte of their code.
+// clang-format off
 enum Sse : uint8_t {
   LOAD = 0x10, STORE, FROMINT = 0x2A, TOINT = 0x2C, UCOMI = 0x2E, SQRT = 0x51, CLEAR = 0x57,
   FADD, FMUL, CONVERT, FSUB = 0x5C, FDIV = 0x5E
 };
+// clang-format on
 
 class Assembler {
  public:

@@ -41,6 +41,7 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
 
 [[gnu::always_inline]] inline uint32_t perform(CPU& c, gslot& d, uint32_t pc) {
   uint32_t op = bits(d.w, 21, 4), type = bits(d.w, 5, 2);
+  // clang-format off
   switch (unsigned(d.gidx)) {
     case Const: r(c, d.rd) = d.imm; break;
     case alucode(Mov, Plain): r(c, d.rd) = r(c, d.rm); break;
@@ -91,6 +92,7 @@ void vfpDouble(CPU& c, gslot& d, unsigned op) {
     case VmulD: vfpDouble(c, d, VMul); break;
     default: return opexec(c, d, pc);
   }
+  // clang-format on
   return pc + 4;
 }
 

@@ -12,6 +12,7 @@ namespace arm {
 // What a decoded instruction does: the number of its routine in the threaded
 // engine. Where a name stands for several, the comment tells how they are counted:
 // opcodes, shifts and forms as alu.h lists them.
+// clang-format off
 enum Code : uint16_t {
   Untranslated, Link, Call, Jump, Condition, Const,
   Alu, AluS = Alu + 96,                        // + 16 * form + opcode; the second sets flags
@@ -31,6 +32,7 @@ enum Code : uint16_t {
   VtoiDS, VtoiDU, VtoiSS, VtoiSU,
   Codes
 };
+// clang-format on
 
 // That of data processing.
 constexpr unsigned alucode(unsigned op, unsigned form, bool flagged = false) {
@@ -39,11 +41,13 @@ constexpr unsigned alucode(unsigned op, unsigned form, bool flagged = false) {
 constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; }
 
 // How an instruction is compiled. Some have no gadget but occur in hot code.
+// clang-format off
 enum Kind : uint8_t {
   Foreign, Compute, Shifting, LoadStore, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend,
   Handled, Float, Sqrt, CorePair, Literal,
   Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
 };
+// clang-format on
 
 struct gslot;
 struct Threaded;

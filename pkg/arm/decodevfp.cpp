@@ -56,14 +56,12 @@ Code convert(gslot& d, bool dbl) {
       if (!b7) return Call;
       d.rd = uint8_t(4 * vd(d.w, !dbl));
       return dbl ? VcvtSD : VcvtDS;
-    case 8:
-      d.rm = uint8_t(4 * vm(d.w, false));
-      return Code((dbl ? VcvtDI : VcvtSI) + !b7);
-    case 12: case 13:
+    case 8: d.rm = uint8_t(4 * vm(d.w, false)); return Code((dbl ? VcvtDI : VcvtSI) + !b7);
+    case 12:
+    case 13:
       d.rd = uint8_t(4 * vd(d.w, false));
       return Code((dbl ? VtoiDS : VtoiSS) + !bit(d.w, 16));
-    default:
-      return Call;
+    default: return Call;
   }
 }
 

@@ -45,9 +45,11 @@ class Programs {
   // One that walks moves two of its pointers on in each round, until there is no more memory.
   std::vector<uint32_t> next(size_t size, bool plain, bool walks) {
     std::vector<uint32_t> code(size);
-    for (size_t i = 0; i < code.size(); i++)
-      do code[i] = instruction(i, code.size(), plain);
-      while (undefined(code[i]) && word() % 80000);
+    for (size_t i = 0; i < code.size(); i++) {
+      do {
+        code[i] = instruction(i, code.size(), plain);
+      } while (undefined(code[i]) && word() % 80000);
+    }
     // Jumps through a table, whose one entry that counts is seven words on.
     for (size_t i = 0; i + 7 < code.size(); i++)
       if (word() % 32 == 0) {

@@ -132,7 +132,10 @@ void swapex(CPU& c, uint32_t w) {
       c.Mem->Write8(a, v);
       return setreg(c, t, old);
     }
-    case 0x8: case 0xA: case 0xC: case 0xE: return storeExclusive(c, w, a);
+    case 0x8:
+    case 0xA:
+    case 0xC:
+    case 0xE: return storeExclusive(c, w, a);
     case 0x9: setreg(c, t, c.Mem->Read32(a)); break;
     case 0xB:  // LDREXD
       if (badpair(t)) undef(c, w);
@@ -277,8 +280,7 @@ void media(CPU& c, uint32_t w) {
   }
   if ((w & 0x0FA00070) == 0x07A00050) return extractBits(c, w);
   if ((w & 0x0FE00070) == 0x07C00010) return insertBits(c, w);
-  if ((w & 0x0FD0F0F0) == 0x0710F010)
-    return setreg(c, rn(w), divide(v, reg(c, rs(w)), bit(w, 21)));
+  if ((w & 0x0FD0F0F0) == 0x0710F010) return setreg(c, rn(w), divide(v, reg(c, rs(w)), bit(w, 21)));
   undef(c, w);
 }
 

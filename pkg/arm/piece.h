@@ -74,7 +74,7 @@ class Piece {
   struct Exit {
     uint8_t* from;
     uint32_t pc;
-    bool behind;  // closes a loop
+    bool behind;        // closes a loop
     uint32_t back = 0;  // instructions to give back to the budget
     Live live = Nothing;
     uint8_t owed = 0;  // flags that the host has, and the CPU record has not

@@ -42,12 +42,8 @@ void Piece::perform(const Item& i) {
     case MulAdd: return mulAdd(i);
     case Extend: return extend(i);
     case Handled: return handle(i);
-    case MoveTo:
-      a_.mov(rax, R(s.rm));
-      return go();
-    case LinkTo:
-      a_.mov(R(14 * 4), s.pc + 4);
-      return go(s, s.imm);
+    case MoveTo: a_.mov(rax, R(s.rm)); return go();
+    case LinkTo: a_.mov(R(14 * 4), s.pc + 4); return go(s, s.imm);
     case TableTo:
       a_.mov(rax, R(s.rm));
       if (s.sh) a_.shift(SHL, rax, s.sh);
@@ -89,12 +85,14 @@ void Piece::compute(const gslot& s) {
   if (g < AluR) return data(s, (g - Alu) % (AluS - Alu) / 16);
 
   switch (g) {
-    case Mul: case Mla:
+    case Mul:
+    case Mla:
       a_.mov(rax, R(s.rm));
       a_.imul(rax, R(s.rs));
       if (g == Mla) a_.alu(ADD, rax, R(s.rd));
       return a_.store(R(s.rn), rax);
-    case Umull: case Smull:
+    case Umull:
+    case Smull:
       g == Umull ? a_.mov(rax, R(s.rm)) : a_.signextend(rax, R(s.rm));
       g == Umull ? a_.mov(rcx, R(s.rs)) : a_.signextend(rcx, R(s.rs));
       a_.imul64(rax, {rcx});
@@ -111,7 +109,8 @@ void Piece::compute(const gslot& s) {
       if (s.sh) a_.shift(SHR, rax, s.sh);
       a_.extend(Assembler::ZeroByte, rax, {rax});
       return a_.store(R(s.rd), rax);
-    case Ubfx: case Sbfx:
+    case Ubfx:
+    case Sbfx:
       a_.mov(rax, R(s.rm));
       a_.shift(SHL, rax, s.sh);
       a_.shift(g == Ubfx ? SHR : SAR, rax, s.rs);

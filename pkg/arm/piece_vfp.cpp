@@ -29,22 +29,22 @@ void Piece::floating(const Item& i) {
   const gslot& s = *i.s;
   unsigned g = s.gidx;
   switch (g) {
-    case VldrD: case VstrD: case VldrS: case VstrS: return floatMemory(i);
-    case VmovRS:
-      a_.mov(rax, F(s.rn));
-      return a_.store(R(s.rd), rax);
-    case VmovSR:
-      a_.mov(rax, R(s.rd));
-      return a_.store(F(s.rn), rax);
+    case VldrD:
+    case VstrD:
+    case VldrS:
+    case VstrS: return floatMemory(i);
+    case VmovRS: a_.mov(rax, F(s.rn)); return a_.store(R(s.rd), rax);
+    case VmovSR: a_.mov(rax, R(s.rd)); return a_.store(F(s.rn), rax);
     case Vmrs:
       a_.mov(rcx, field(&cpu_.FPSCR));
       a_.shift(SHR, rcx, 28);
       return spreadFlags();
-    case VcmpS: case VcmpS + 1: case VcmpD: case VcmpD + 1: return floatCompare(s);
+    case VcmpS:
+    case VcmpS + 1:
+    case VcmpD:
+    case VcmpD + 1: return floatCompare(s);
     case VconstS: return a_.mov(F(s.rd), s.imm);
-    case VconstD:
-      a_.mov64(rax, uint64_t(s.imm) << 32);
-      return a_.store64(F(s.rd), rax);
+    case VconstD: a_.mov64(rax, uint64_t(s.imm) << 32); return a_.store64(F(s.rd), rax);
   }
   if (g >= VmovS && g < VaddD) return floatMove(s);
   if (g >= VcvtDI) return floatConvert(s);

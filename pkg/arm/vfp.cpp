@@ -54,7 +54,8 @@ void convert(CPU& c, uint32_t w) {
       uint32_t v = c.F[vm(w, false)];
       return setf(d, b7 ? T(int32_t(v)) : T(v));
     }
-    case 12: case 13:
+    case 12:
+    case 13:
       c.F[vd(w, false)] = toInt(getf<T>(m), bit(w, 16), b7 ? 3 : bits(c.FPSCR, 22, 2));
       return;
     default: undef(c, w);
@@ -70,11 +71,14 @@ void other(CPU& c, uint32_t w) {
 
   auto v = getf<Bits<T>>(m);
   switch (bits(w, 16, 4) << 1 | bit(w, 7)) {
-    case 0: return setf(d, v);                 // VMOV
-    case 1: return setf(d, v & ~SignBit<T>);   // VABS
-    case 2: return setf(d, v ^ SignBit<T>);    // VNEG
+    case 0: return setf(d, v);                // VMOV
+    case 1: return setf(d, v & ~SignBit<T>);  // VABS
+    case 2: return setf(d, v ^ SignBit<T>);   // VNEG
     case 3: return setf(d, squareroot(getf<T>(m)));
-    case 8: case 9: case 10: case 11:  // VCMP with a register or with zero
+    case 8:
+    case 9:
+    case 10:
+    case 11:  // VCMP with a register or with zero
       c.FPSCR = compare(c.FPSCR, getf<T>(d), bit(w, 16) ? 0.0 : double(getf<T>(m)));
       return;
     default: convert<T>(c, w);

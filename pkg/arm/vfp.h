@@ -56,7 +56,7 @@ T flip(T v, bool yes = true) {
 // quiet, or the first quiet one, or else the default NaN.
 template <class T>
 [[gnu::cold, gnu::noinline]] T nan(T a, T b) {
-  constexpr Bits<T> quiet = SignBit<T> >> (sizeof(T) == 4 ? 9 : 12);
+  constexpr Bits<T> quiet = Bits<T>(1) << (sizeof(T) == 4 ? 22 : 51);
   auto x = std::bit_cast<Bits<T>>(a), y = std::bit_cast<Bits<T>>(b);
   if (a != a && !(x & quiet)) return std::bit_cast<T>(x | quiet);
   if (b != b && !(y & quiet)) return std::bit_cast<T>(y | quiet);

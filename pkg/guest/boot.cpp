@@ -87,7 +87,8 @@ Err Boot(const Config& cfg) {
   std::vector<std::pair<const char*, std::string>> env;
 
   // A host folder, shared, in its place and in the environment.
-  auto share = [&](const std::string& folder, const char* dst, int flag, const char* variable) -> Err {
+  auto share = [&](const std::string& folder, const char* dst, int flag,
+                   const char* variable) -> Err {
     if (folder.empty()) return {};
     Result<std::string> name = kern::Fsshare(folder);
     if (!name) return name.err();
@@ -112,7 +113,8 @@ Err Boot(const Config& cfg) {
                              {"#e", "/env", kern::MREPL | kern::MCREATE}});
   if (Err err = share(cfg.Tmp, "/tmp", kern::MREPL | kern::MCREATE, "morvane_tmp")) return err;
   if (cfg.Display)
-    for (const char* device : {"#i", "#m", "#b", "#N"}) binds.push_back({device, "/dev", kern::MAFTER});
+    for (const char* device : {"#i", "#m", "#b", "#N"})
+      binds.push_back({device, "/dev", kern::MAFTER});
 
   // Where the user finds his files on the host.
   std::string home = cfg.Usr.empty() ? cfg.Root + cfg.Home : cfg.Usr + "/" + cfg.User;

@@ -22,9 +22,9 @@ struct Config {
   // Host folders for /usr and /tmp; may be empty.
   std::string Usr, Tmp;
   std::string User;
-  std::string Home;        // as guests see it; empty: "/"
-  std::string Sysname;     // empty: "Morvane"
-  bool Display = false;    // whether guests get the screen, the mouse and the keyboard
+  std::string Home;      // as guests see it; empty: "/"
+  std::string Sysname;   // empty: "Morvane"
+  bool Display = false;  // whether guests get the screen, the mouse and the keyboard
 };
 
 // Runs on the first kernel process, which gets the name space and a new

@@ -23,9 +23,11 @@ using namespace kern;
 
 namespace {
 
+// clang-format off
 enum File {
   Qargs = 1, Qctl, Qfd, Qnote, Qnoteid, Qnotepg, Qns, Qppid, Qsegment, Qstatus, Qtext, Qwait,
 };
+// clang-format on
 
 constexpr struct {
   std::string_view name;

@@ -104,9 +104,9 @@ struct Times {  // in milliseconds
 struct Waits {
   explicit Waits(int64_t pid) : Pid(pid) {}
 
-  const int64_t Pid;  // the parent's
-  Kick kick;          // of its waits: for children, for notes, for time, for semaphores
-  std::mutex wmu;     // guards the rest
+  const int64_t Pid;              // the parent's
+  Kick kick;                      // of its waits: for children, for notes, for time, for semaphores
+  std::mutex wmu;                 // guards the rest
   std::deque<std::string> waitq;  // records of exited children: pid, times, quoted message
   int nchild = 0;                 // children that have yet to report
   bool dead = false;              // nobody reads the records any more
@@ -123,8 +123,8 @@ void postgroup(const NotegRef& group, std::string_view msg);  // to each member
 
 struct Note {
   std::string msg;
-  bool sys = false;   // a trap: gets the program counter, and is fatal inside the handler
-  bool exit = false;  // ends the process without asking its handler
+  bool sys = false;    // a trap: gets the program counter, and is fatal inside the handler
+  bool exit = false;   // ends the process without asking its handler
   bool group = false;  // each member of the group gets it
 };
 
@@ -158,7 +158,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   std::atomic<bool> exited = false;
   std::atomic<const char*> psstate = "";  // the name of the system call it is in, or empty
 
-  std::mutex pmu;   // guards the next; the process's own task reads it without
+  std::mutex pmu;  // guards the next; the process's own task reads it without
   Program program;
 
   Times times() const;  // its own, up to now
@@ -183,7 +183,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   friend void Pause();
 
   void joingroup(Proc& from);  // for a child
-  void enter();  // into the process table
+  void enter();                // into the process table
   void leave();
   bool check();  // between instructions: notes, pause; true when it has ended
   void waitpaused();
@@ -221,7 +221,7 @@ struct Proc : std::enable_shared_from_this<Proc> {
   std::shared_ptr<Space> sp;
   bool forked = false;  // the kernel process ends with it
   bool held = false;    // the token
-  std::string Errstr;  // of the last failed call
+  std::string Errstr;   // of the last failed call
 
   const Clock::time_point start = Clock::now();
   std::atomic<int64_t> insys = 0;  // when the present system call began, or 0

@@ -56,11 +56,13 @@ base::Result<Image> loadimage(std::span<const uint8_t> file, const std::vector<s
   auto pageup = [](uint64_t n) { return (n + Pagesize - 1) & ~uint64_t(Pagesize - 1); };
   uint64_t database = pageup(start + text), end = pageup(database + data + bss);
   if (entry < start || entry >= start + text || entry % 4 != 0 || end > Stackbase) return invalid;
-  if (file.size() < Headersize + text + data) return base::Err("exec header invalid: file truncated");
+  if (file.size() < Headersize + text + data)
+    return base::Err("exec header invalid: file truncated");
 
   auto mem = std::make_shared<arm::Mem>();
   auto add = [&](const char* name, uint64_t base, arm::Buffer bytes, bool readonly) {
-    mem->Add(std::make_shared<arm::Seg>(arm::Seg{name, uint32_t(base), std::move(bytes), readonly}));
+    mem->Add(
+        std::make_shared<arm::Seg>(arm::Seg{name, uint32_t(base), std::move(bytes), readonly}));
   };
   add("text", Textbase, arm::Buffer(file.first(Headersize + text)), true);
   add("data", database, arm::Buffer(end - database), false);

@@ -23,7 +23,7 @@ inline constexpr uint32_t Pagesize = 0x1000;
 inline constexpr uint32_t Stackbase = 0x3F800000;
 inline constexpr uint32_t Stacksize = 0x800000;
 inline constexpr uint32_t Stacktop = Stackbase + Stacksize;
-inline constexpr uint32_t Tos = Stacktop - 56;    // what the system tells the program
+inline constexpr uint32_t Tos = Stacktop - 56;  // what the system tells the program
 inline constexpr uint32_t Tospid = Tos + 48;
 
 struct Image {

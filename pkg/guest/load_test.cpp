@@ -19,7 +19,9 @@ std::vector<uint8_t> file(const Header& h, size_t less = 0) {
   return f;
 }
 
-std::string error(const Header& h, size_t less = 0) { return loadimage(file(h, less), {"x"}, 7).err().text(); }
+std::string error(const Header& h, size_t less = 0) {
+  return loadimage(file(h, less), {"x"}, 7).err().text();
+}
 
 TEST(Load, RefusesWhatCannotRun) {
   const std::string invalid = "exec header invalid";
@@ -58,7 +60,8 @@ TEST(Load, LaysOutTheMemory) {
 
   EXPECT_EQ(image->sp, 0x3FFFFFB0u);
   uint32_t words[] = {2, 0x3FFFFFC2, 0x3FFFFFC5, 0};
-  for (uint32_t i = 0; i < std::size(words); i++) EXPECT_EQ(mem.Read32(image->sp + 4 * i), words[i]);
+  for (uint32_t i = 0; i < std::size(words); i++)
+    EXPECT_EQ(mem.Read32(image->sp + 4 * i), words[i]);
   EXPECT_EQ(*mem.String(0x3FFFFFC2), "rc");
   EXPECT_EQ(*mem.String(0x3FFFFFC5), "-c");
   EXPECT_EQ(mem.Read32(0x3FFFFFF8), 7u);

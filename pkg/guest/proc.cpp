@@ -94,20 +94,20 @@ void Proc::run() {
   Kp->Sysenter = [this] { release(); };
   acquire();
   while (!exited) try {
-    waitpaused();
-    CPU.Limit = CPU.Steps + quantum;
-    if (Err trap = CPU.Run(stop)) {
-      postnote("sys: trap: " + trap.text(), true);
-      check();
+      waitpaused();
+      CPU.Limit = CPU.Steps + quantum;
+      if (Err trap = CPU.Run(stop)) {
+        postnote("sys: trap: " + trap.text(), true);
+        check();
+      }
+      if (held && sp->tok.wanted()) {
+        release();
+        acquire();
+      }
+    } catch (const std::bad_alloc&) {
+      CPU.Mem = nullptr;  // the end takes a little
+      pexit("no free memory");
     }
-    if (held && sp->tok.wanted()) {
-      release();
-      acquire();
-    }
-  } catch (const std::bad_alloc&) {
-    CPU.Mem = nullptr;  // the end takes a little
-    pexit("no free memory");
-  }
   release();
   Kp->Sysenter = nullptr;
 }

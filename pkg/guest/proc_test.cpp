@@ -65,12 +65,9 @@ TEST_F(GuestTest, KillEndsEveryWait) {
   struct {
     const char* scene;
     std::string_view call;
-  } waits[] = {{"blockedread", "Pread"},
-               {"blockedfile", "Pread"},
-               {"blockedsemaphore", "Semacquire"},
-               {"blockedsleep", "Sleep"},
-               {"blockedawait", "Await"},
-               {"loop", ""}};
+  } waits[] = {{"blockedread", "Pread"},           {"blockedfile", "Pread"},
+               {"blockedsemaphore", "Semacquire"}, {"blockedsleep", "Sleep"},
+               {"blockedawait", "Await"},          {"loop", ""}};
   for (auto [scene, call] : waits) {
     Running p = start({"scenes", scene});
     while (p.proc->psstate.load() != call) std::this_thread::yield();
@@ -173,7 +170,8 @@ TEST_F(GuestTest, AThousandProcessesLeaveNothingBehind) {
   play("processes");
   size_t tasks = entries("/proc/self/task"), files = entries("/proc/self/fd"), memory = megabytes();
   EXPECT_EQ(play("rounds"), "");
-  for (int ms = 0; ms < 2000 && entries("/proc/self/task") > tasks; ms++) std::this_thread::sleep_for(1ms);
+  for (int ms = 0; ms < 2000 && entries("/proc/self/task") > tasks; ms++)
+    std::this_thread::sleep_for(1ms);
   EXPECT_LE(entries("/proc/self/task"), tasks);
   EXPECT_EQ(entries("/proc/self/fd"), files);
   EXPECT_LT(megabytes(), memory + 300);  // a process has more than 8, but for a sanitizer's own

@@ -72,7 +72,8 @@ struct Call {
   }
   void put(uint32_t addr, kern::Bytes data) {
     p.acquire();
-    if (auto to = p.CPU.Mem->Bytes(addr, uint32_t(data.size()), true)) std::ranges::copy(data, to->data());
+    if (auto to = p.CPU.Mem->Bytes(addr, uint32_t(data.size()), true))
+      std::ranges::copy(data, to->data());
   }
 
   // The result of get(buffer), which fills its buffer of n bytes as far as it says.
@@ -192,6 +193,7 @@ Sysint Call::nsec() {
 
 // ---- All calls by number; those without a function do not exist any more ----
 
+// clang-format off
 const Call::Entry Call::table[54] = {
     {"Running"},
     {"_errstr"},
@@ -262,6 +264,7 @@ const Call::Entry Call::table[54] = {
     {"Tsemacquire", [](Call& c) { return c.p.semacquire(c.w(0), true, std::max(0, c.i(1))); }},
     {"_nsec", [](Call& c) { return c.nsec(); }},
 };
+// clang-format on
 
 // ---- Every call ----
 
@@ -315,10 +318,11 @@ bool Proc::restarts(const Err& err) {
 
 void Proc::trace(uint32_t sp, uint32_t n, const Sysint& r) {
   std::array<uint32_t, 3> w{};
-  if (auto words = CPU.Mem->Bytes(sp + 4, sizeof w, false)) std::memcpy(w.data(), words->data(), sizeof w);
+  if (auto words = CPU.Mem->Bytes(sp + 4, sizeof w, false))
+    std::memcpy(w.data(), words->data(), sizeof w);
   std::string why = r.Error ? " " + r.Error.text() : "";
-  fmt::print(stderr, "{} {}: sys {}({:#x} {:#x} {:#x}) = {}{}\n", Pid, program.Text, n, w[0], w[1], w[2],
-             r.Value, why);
+  fmt::print(stderr, "{} {}: sys {}({:#x} {:#x} {:#x}) = {}{}\n", Pid, program.Text, n, w[0], w[1],
+             w[2], r.Value, why);
 }
 
 }  // namespace guest

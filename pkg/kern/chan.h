@@ -23,10 +23,10 @@ using fcall::Qid;
 using namespace std::string_view_literals;
 
 // Open modes and type bits, as in 9P.
+using fcall::DMDIR, fcall::DMAPPEND, fcall::DMEXCL, fcall::DMMOUNT, fcall::DMAUTH;
 using fcall::OREAD, fcall::OWRITE, fcall::ORDWR, fcall::OEXEC, fcall::OTRUNC, fcall::OCEXEC,
     fcall::ORCLOSE, fcall::OEXCL;
 using fcall::QTDIR, fcall::QTAPPEND, fcall::QTEXCL, fcall::QTMOUNT, fcall::QTAUTH, fcall::QTFILE;
-using fcall::DMDIR, fcall::DMAPPEND, fcall::DMEXCL, fcall::DMMOUNT, fcall::DMAUTH;
 
 enum ChanFlag {
   COPEN = 0x01,    // open for I/O
@@ -67,24 +67,26 @@ struct Chan : Ref {
   int64_t Devoffset = 0;         // the device's own offset: callers see longer or shorter entries
   std::vector<uint8_t> Dirrock;  // packed entries held back for the next read
 
-  bool Ismtpt = false;                // reached by crossing a mount point
-  std::atomic<Mnt*> Mux = nullptr;    // the connection whose messages it carries
-  QLock Umqlock;                      // held while such a connection is made
-  std::shared_ptr<void> Aux;          // what the device keeps; clones share it
-  ChanRef Mchan;                      // of a mounted file: the channel to its server
-  fcall::Qid Mqid;                    // and that channel's qid
+  bool Ismtpt = false;              // reached by crossing a mount point
+  std::atomic<Mnt*> Mux = nullptr;  // the connection whose messages it carries
+  QLock Umqlock;                    // held while such a connection is made
+  std::shared_ptr<void> Aux;        // what the device keeps; clones share it
+  ChanRef Mchan;                    // of a mounted file: the channel to its server
+  fcall::Qid Mqid;                  // and that channel's qid
   PathRef Path;
 
   template <class T>
-  T& aux() const { return *static_cast<T*>(Aux.get()); }
+  T& aux() const {
+    return *static_cast<T*>(Aux.get());
+  }
 };
 
 // Channels alive now; equal before and after whatever leaks none.
 extern std::atomic<int64_t> livechans;
 
-ChanRef Newchan();              // with a fresh fid and nothing else
-ChanRef Cclone(Chan& c);        // another, unopened, on the same file
-ChanRef Cunique(ChanRef c);     // the same file in a channel that nobody else holds
+ChanRef Newchan();                          // with a fresh fid and nothing else
+ChanRef Cclone(Chan& c);                    // another, unopened, on the same file
+ChanRef Cunique(ChanRef c);                 // the same file in a channel that nobody else holds
 bool Eqchan(const Chan& a, const Chan& b);  // the same file, whatever its version
 bool Eqchantdqid(const Chan& c, int type, uint32_t dev, const Qid& qid);
 inline bool Isdir(const Chan& c) { return c.Qid.Type & QTDIR; }

@@ -117,8 +117,10 @@ std::optional<Walkqid> Devwalk(Chan& c, Names names, Table tab, DevgenFn gen) {
     }
     wq.Qid[wq.Nqid++] = wq.Clone->Qid;
   }
-  if (wq.Nqid < int(names.size())) wq.Clone.reset();
-  else wq.Clone->Type = c.Type;
+  if (wq.Nqid < int(names.size()))
+    wq.Clone.reset();
+  else
+    wq.Clone->Type = c.Type;
   return wq;
 }
 
@@ -171,7 +173,7 @@ int64_t Devdirread(Chan& c, Buffer buf, Table tab, DevgenFn gen) {
 }
 
 void Devpermcheck(std::string_view owner, uint32_t perm, int omode) {
-  static constexpr uint32_t access[] = {4, 2, 6, 1};  // by open mode
+  static constexpr uint32_t access[] = {4, 2, 6, 1};            // by open mode
   int shift = up->User == owner ? 6 : up->User == Eve ? 3 : 0;  // every file's group is Eve
   uint32_t wanted = access[omode & 3];
   if ((perm >> shift & wanted) != wanted) Error(Eperm);

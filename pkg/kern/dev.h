@@ -73,7 +73,7 @@ struct Dev {
   ChanRef (*Open)(ChanRef c, int omode);           // c itself, or another channel in its place
   // Creates a file in the directory c, which becomes that file, open.
   ChanRef (*Create)(ChanRef c, std::string_view name, int omode, uint32_t perm) = Devcreate;
-  void (*Close)(Chan& c) = Devclose;            // the last reference is gone; errors are dropped
+  void (*Close)(Chan& c) = Devclose;  // the last reference is gone; errors are dropped
   int64_t (*Read)(Chan& c, Buffer buf, int64_t offset);
   BlockRef (*Bread)(Chan& c, int64_t n, int64_t offset) = Devbread;
   int64_t (*Write)(Chan& c, Bytes data, int64_t offset) = Devwrite;
@@ -104,7 +104,7 @@ void Devopencheck(Chan& c, int omode, Table tab, DevgenFn gen);
 void Devpermcheck(std::string_view owner, uint32_t perm, int omode);
 // A Wstat that changes owner and permissions, which only the owner may.
 int64_t Devgive(Bytes entry, std::string& owner, uint32_t& perm);
-int Openmode(int omode);  // the access mode without the flags; OEXEC reads
+int Openmode(int omode);               // the access mode without the flags; OEXEC reads
 ChanRef Opened(ChanRef c, int omode);  // c, now open in this mode, at its start
 
 // The part of a text that a read at this offset gets, copied into buf.

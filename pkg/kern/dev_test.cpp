@@ -66,14 +66,10 @@ TEST_F(Devices, OpenChecksPermissions) {
     int omode;
     std::string_view error;
   } cases[] = {
-      {0, Eve, OREAD, ""},
-      {0, Eve, OREAD | OTRUNC, Eperm},
-      {1, Eve, ORDWR | OTRUNC, ""},
-      {1, Eve, OEXEC, Eperm},
-      {1, "other", OREAD, Eperm},
-      {2, "other", OREAD | OCEXEC, ""},
-      {2, "other", OWRITE, Eperm},
-      {2, Eve, 4, Ebadarg},
+      {0, Eve, OREAD, ""},          {0, Eve, OREAD | OTRUNC, Eperm},
+      {1, Eve, ORDWR | OTRUNC, ""}, {1, Eve, OEXEC, Eperm},
+      {1, "other", OREAD, Eperm},   {2, "other", OREAD | OCEXEC, ""},
+      {2, "other", OWRITE, Eperm},  {2, Eve, 4, Ebadarg},
   };
   for (const auto& t : cases) {
     up->User = t.user;

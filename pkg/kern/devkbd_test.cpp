@@ -18,11 +18,10 @@ TEST_F(Keyboard, ComposesCharacters) {
     std::string_view keys;  // | is Alt
     std::string_view text;
   } cases[] = {
-      {"|\"a", "ä"},       {"|oa", "å"},    {"|ss", "ß"},    {"|*l", "λ"}, {"|X00e9", "é"},
-      {"|X00g1", "X00g1"}, {"|@eh", "э"},   {"|@ez", "@ez"}, {"|@a", "а"}, {"|#x", "#x"},
-      {"|az", "az"},       {"|X0|'e", "é"}, {"|v\"u", "ǚ"},  {"|vu", "ǔ"}, {"|--", "\u00AD"},
-      {"|  ", "␣"},        {"a|,", "a"},    {"c", "ç"},
-      {"||oe", "oe"},      {"|o||oe", "oe"},
+      {"|\"a", "ä"},       {"|oa", "å"},    {"|ss", "ß"},    {"|*l", "λ"},   {"|X00e9", "é"},
+      {"|X00g1", "X00g1"}, {"|@eh", "э"},   {"|@ez", "@ez"}, {"|@a", "а"},   {"|#x", "#x"},
+      {"|az", "az"},       {"|X0|'e", "é"}, {"|v\"u", "ǚ"},  {"|vu", "ǔ"},   {"|--", "\u00AD"},
+      {"|  ", "␣"},        {"a|,", "a"},    {"c", "ç"},      {"||oe", "oe"}, {"|o||oe", "oe"},
   };
   const File ctl("#c/consctl", OWRITE), cons("#c/cons", OREAD);
   ok(Syswrite(ctl, bytes("rawon")));

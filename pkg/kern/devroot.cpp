@@ -21,9 +21,9 @@ static constexpr Dirtab dir(std::string_view name, uint64_t path) {
 }
 
 constexpr Dirtab roottab[] = {
-    dir("#/", Qroot), dir("boot", Qboot), dir("mnt", Qmnt),  dir("bin", 4),   dir("dev", 5),
-    dir("env", 6),    dir("fd", 7),       dir("n", 8),       dir("net", 9),   dir("net.alt", 10),
-    dir("proc", 11),  dir("rc", 12),      dir("root", 13),   dir("srv", 14),  dir("shr", 15),
+    dir("#/", Qroot), dir("boot", Qboot), dir("mnt", Qmnt), dir("bin", 4),  dir("dev", 5),
+    dir("env", 6),    dir("fd", 7),       dir("n", 8),      dir("net", 9),  dir("net.alt", 10),
+    dir("proc", 11),  dir("rc", 12),      dir("root", 13),  dir("srv", 14), dir("shr", 15),
 };
 constexpr Dirtab mnttab[] = {dir("mnt", Qmnt), dir("factotum", Qmnt + 1)};
 
@@ -43,9 +43,12 @@ void addbootfile(std::string_view name, std::string_view contents, uint32_t perm
 // The directory that a path is in, or is; empty for a path that is in none.
 static Table tableof(uint64_t path) {
   switch (path & ~Qindir) {
-    case Qroot: return roottab;
-    case Qboot: return Table(boottab).first(nboot);
-    case Qmnt: return mnttab;
+    case Qroot:
+      return roottab;
+    case Qboot:
+      return Table(boottab).first(nboot);
+    case Qmnt:
+      return mnttab;
   }
   return {};
 }

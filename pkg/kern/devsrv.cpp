@@ -33,8 +33,8 @@ struct Service {
 };
 
 struct Registry {
-  RWLock lk;  // guards the rest
-  uint64_t path = 0;  // the last one given out
+  RWLock lk;                      // guards the rest
+  uint64_t path = 0;              // the last one given out
   std::vector<Service> services;  // newest first
 };
 

@@ -22,6 +22,7 @@ namespace kern {
 inline constexpr int ERRMAX = 128;  // an error text holds one byte less
 
 // Texts raised in several places.
+// clang-format off
 inline constexpr std::string_view
     Ebadarg = "bad arg in system call",
     Ebadfd = "fd out of range or not open",
@@ -42,6 +43,7 @@ inline constexpr std::string_view
     Enegoff = "negative i/o offset",
     Egreg = "olvek has left the building",  // an operation that the file does not have
     Estatsmall = "stat buffer too small";
+// clang-format on
 
 // Not a std::exception on purpose: no handler of the library's errors meets it.
 struct Kerror {

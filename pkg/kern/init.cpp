@@ -28,25 +28,10 @@ void coresetup() {
   if (!Devtab.empty()) return;
   tick0 = std::chrono::steady_clock::now();
   Devtab = {
-      &rootdevtab,
-      &consdevtab,
-      &pipedevtab,
-      &ssldevtab,
-      &tlsdevtab,
-      &mousedevtab,
-      &drawdevtab,
-      &ipdevtab,
-      &fsdevtab,
-      &mntdevtab,
-      &lfddevtab,
-      &audiodevtab,
-      &kbddevtab,
-      &cmddevtab,
-      &envdevtab,
-      &dupdevtab,
-      &srvdevtab,
-      &devicesdevtab,
-      &sddevtab,
+      &rootdevtab,  &consdevtab,  &pipedevtab,    &ssldevtab, &tlsdevtab,
+      &mousedevtab, &drawdevtab,  &ipdevtab,      &fsdevtab,  &mntdevtab,
+      &lfddevtab,   &audiodevtab, &kbddevtab,     &cmddevtab, &envdevtab,
+      &dupdevtab,   &srvdevtab,   &devicesdevtab, &sddevtab,
   };
 }
 

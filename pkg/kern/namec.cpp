@@ -267,8 +267,7 @@ static ChanRef attach(std::string_view& name, Access amode) {
 
   std::string_view spec = name.substr(0, end).substr(size_t(1 + dc.length));
   bool whole = spec.empty() && end == name.size();
-  if (Devmasked(*up->Pgrp, type) && !(amode == Aunmount && whole))
-    Error("mount/attach disallowed");
+  if (Devmasked(*up->Pgrp, type) && !(amode == Aunmount && whole)) Error("mount/attach disallowed");
   name.remove_prefix(end);
   const Dev& d = *Devtab[size_t(type)];
   return d.Attach ? d.Attach(spec) : Devattach(d.Dc, spec);

@@ -148,8 +148,8 @@ void Pgrpcpy(Pgrp& to, Pgrp& from) {
 
   std::unordered_map<const Mount*, Mount*> copies;
   for (const Mount& m : from.Mntorder)
-    copies[&m] = &to.Mntorder.emplace_back(
-        Mount{.To = m.To.share(), .Mflag = m.Mflag, .Spec = m.Spec});
+    copies[&m] =
+        &to.Mntorder.emplace_back(Mount{.To = m.To.share(), .Mflag = m.Mflag, .Spec = m.Spec});
 
   for (size_t i = 0; i < from.Mnthash.size(); i++)
     for (const MheadRef& head : from.Mnthash[i]) {

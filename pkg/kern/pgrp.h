@@ -44,8 +44,8 @@ struct Mhead : Ref {
 };
 
 struct Pgrp : Ref {
-  RWLock Ns;  // guards the rest
-  std::bitset<256> Devmask;  // devices that may not be named, by place in Devtab
+  RWLock Ns;                  // guards the rest
+  std::bitset<256> Devmask;   // devices that may not be named, by place in Devtab
   std::list<Mount> Mntorder;  // every mount, in the order they were made
   std::array<std::vector<MheadRef>, 32> Mnthash;  // by the mount point's qid path
 };

@@ -34,10 +34,10 @@ struct Proc : std::enable_shared_from_this<Proc> {
   std::string Text;  // the name shown in messages
 
   Lock Grplk;
-  PgrpRef Pgrp;  // name space
-  FgrpRef Fgrp;  // descriptors
-  RgrpRef Rgrp;  // rendezvous
-  EgrpRef Egrp;  // environment; none: the host's
+  PgrpRef Pgrp;   // name space
+  FgrpRef Fgrp;   // descriptors
+  RgrpRef Rgrp;   // rendezvous
+  EgrpRef Egrp;   // environment; none: the host's
   ChanRef Slash;  // root directory
   ChanRef Dot;    // current directory
 

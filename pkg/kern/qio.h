@@ -20,7 +20,7 @@ namespace kern {
 using Bytes = std::span<const uint8_t>;
 using Buffer = std::span<uint8_t>;
 
-inline constexpr int64_t Maxatomic = 65536;  // most bytes in one block of a write
+inline constexpr int64_t Maxatomic = 65536;         // most bytes in one block of a write
 inline constexpr int64_t Qiomaxatomic = Maxatomic;  // the I/O unit of queue-backed files
 
 struct Block;
@@ -59,10 +59,10 @@ int64_t Readblist(const Block* list, Buffer buf, int64_t from);
 extern std::atomic<int64_t> liveblocks;
 
 enum QueueState {
-  Qstarve = 1,    // a reader found it empty
-  Qmsg = 2,       // a write is one message, a read takes at most one
+  Qstarve = 1,  // a reader found it empty
+  Qmsg = 2,     // a write is one message, a read takes at most one
   Qclosed = 4,
-  Qflow = 8,      // writers must wait
+  Qflow = 8,       // writers must wait
   Qcoalesce = 16,  // a read gathers several blocks
 };
 
@@ -105,7 +105,7 @@ int64_t Qproduce(Queue& q, Bytes data);
 
 int64_t Qdiscard(Queue& q, int64_t n);
 void Qflush(Queue& q);
-void Qclose(Queue& q);                                // drops the data
+void Qclose(Queue& q);                                  // drops the data
 void Qhangup(Queue& q, std::string_view message = {});  // the data can still be read
 void Qreopen(Queue& q);
 void Qnoblock(Queue& q, bool on);

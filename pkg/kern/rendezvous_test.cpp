@@ -31,8 +31,10 @@ TEST_F(Meeting, NotesEndItAndAQuiesceFailsIt) {
       Process a([&] { r = Sysrendezvous(1, 10); });
       awaitstate(*a.proc, Rendezvous);
       a.proc->Quiesce = true;
-      if (note) Procinterrupt(*a.proc);
-      else procintr(*a.proc);
+      if (note)
+        Procinterrupt(*a.proc);
+      else
+        procintr(*a.proc);
     }
     EXPECT_EQ(r.Value, ~uint64_t(0));
     EXPECT_EQ(r.Error.text(), note ? "" : Eintr);

@@ -11,11 +11,11 @@ namespace kern {
 
 // What a name is resolved for.
 enum Access {
-  Aaccess,   // stat, wstat
-  Abind,     // the source of a bind
-  Atodir,    // change of directory
+  Aaccess,  // stat, wstat
+  Abind,    // the source of a bind
+  Atodir,   // change of directory
   Aopen,
-  Amount,    // a mount point
+  Amount,  // a mount point
   Acreate,
   Aremove,
   Aunmount,  // the member to unmount

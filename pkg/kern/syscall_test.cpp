@@ -55,9 +55,12 @@ TEST_F(Descriptors, AllowWhatTheyWereOpenedFor) {
     int mode;
     bool allowed[3];
   } cases[] = {
-      {-1, {true, true, true}},           {OREAD, {true, false, true}},
-      {OWRITE, {false, true, true}},      {ORDWR, {false, false, true}},
-      {OREAD | OTRUNC, {false, false, true}}, {OWRITE | OTRUNC, {false, true, true}},
+      {-1, {true, true, true}},
+      {OREAD, {true, false, true}},
+      {OWRITE, {false, true, true}},
+      {ORDWR, {false, false, true}},
+      {OREAD | OTRUNC, {false, false, true}},
+      {OWRITE | OTRUNC, {false, true, true}},
   };
   for (const auto& t : cases) {
     for (int i = 0; i < 3; ++i) {

@@ -40,9 +40,16 @@ TEST_F(Files, OffsetsFollowWhatWasMoved) {
     int64_t offset, whence, result;
     std::string_view error;
   } seeks[] = {
-      {3, 0, 3, ""},         {4, 1, 7, ""},        {-7, 1, 0, ""},          {-3, 2, 7, ""},
-      {-11, 2, 7, Enegoff},  {-8, 1, 7, Enegoff},  {-1, 0, 7, Enegoff},     {0, 3, 7, Ebadarg},
-      {INT64_MAX, 1, 7, Enegoff}, {INT64_MAX, 0, INT64_MAX, ""},
+      {3, 0, 3, ""},
+      {4, 1, 7, ""},
+      {-7, 1, 0, ""},
+      {-3, 2, 7, ""},
+      {-11, 2, 7, Enegoff},
+      {-8, 1, 7, Enegoff},
+      {-1, 0, 7, Enegoff},
+      {0, 3, 7, Ebadarg},
+      {INT64_MAX, 1, 7, Enegoff},
+      {INT64_MAX, 0, INT64_MAX, ""},
   };
   for (const auto& t : seeks) {
     EXPECT_EQ(Sysseek(fd, t.offset, t.whence).Error.text(), t.error) << t.offset;

@@ -61,11 +61,11 @@ class Term {
   Lock addedlock_;
   std::string added_;  // not drawn yet
 
-  Rectangle area_;       // whole lines
-  Point pos_;            // of the next character
-  std::string partial_;  // the first bytes of a character
+  Rectangle area_;        // whole lines
+  Point pos_;             // of the next character
+  std::string partial_;   // the first bytes of a character
   bool covered_ = false;  // some text was drawn over a program's pictures
-  Rectangle changed_;    // not shown yet; may be empty
+  Rectangle changed_;     // not shown yet; may be empty
 
   // Where each character of the line begins, for backspace. A line may take several rows.
   static constexpr size_t kMostchars = 1024;

@@ -29,7 +29,7 @@ enum Mod : uint16_t {
   ModRightAlt = 0x0200,
   ModGui = 0x0C00,
   ModNum = 0x1000,
-  ModMode = 0x4000,                  // AltGr where the layout has one
+  ModMode = 0x4000,  // AltGr where the layout has one
   ModAltGr = ModMode | ModRightAlt,
 };
 

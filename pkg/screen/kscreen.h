@@ -120,12 +120,12 @@ struct screen {
   std::optional<Vec> warpto(double x, double y);
 
   // ---- chrome.cpp: buttons on the screen, and the ring around a finger held still ----
-  void drawchrome(bool all);                  // all of it, or just the buttons
+  void drawchrome(bool all);                      // all of it, or just the buttons
   void touchinput(const Event& event, Time now);  // to the chrome, the pill or gesture()
-  uint8_t selectorhit(float x, float y);      // the mouse button that is chosen there, or 0
-  void setkeyboard(bool on);                  // asks for the host's soft keyboard
-  void updatering(Time now);                  // after all that gestures do
-  void drawring(Vec at, float frac);          // `at` is a window pixel
+  uint8_t selectorhit(float x, float y);          // the mouse button that is chosen there, or 0
+  void setkeyboard(bool on);                      // asks for the host's soft keyboard
+  void updatering(Time now);                      // after all that gestures do
+  void drawring(Vec at, float frac);              // `at` is a window pixel
   void hidering();
   bool chromedown(const Event& event, Time now);  // true: the finger is the chrome's
   void chromeup(const chromefinger& finger, bool cancelled, Time now);

@@ -22,9 +22,9 @@ using draw::Rect;
 namespace {
 
 constexpr float kMinButton = 44, kMaxButton = 52, kGap = 6;
-constexpr float kCorner = 32;     // free at the ends of a strip
-constexpr float kReserved = 52;   // height of a row of its own
-constexpr float kBarHeight = 50;  // of the key bar
+constexpr float kCorner = 32;       // free at the ends of a strip
+constexpr float kReserved = 52;     // height of a row of its own
+constexpr float kBarHeight = 50;    // of the key bar
 constexpr float kIslandInset = 54;  // a top inset from here on belongs to an island
 constexpr ctl stripcontrols[] = {ctlButton1, ctlButton2, ctlButton3, ctlKeyboard};
 
@@ -237,8 +237,10 @@ layout Maker::make() {
   const size_t placed = std::min(slots.size(), std::size(stripcontrols));
   for (size_t i = 0; i < placed; i++) l.buttons.push_back({stripcontrols[i], slots[i]});
   const std::span overflow = std::span(stripcontrols).subspan(placed);
-  if (kbshown) keyboardrows(overflow);
-  else if (!overflow.empty()) bottomrow(overflow);
+  if (kbshown)
+    keyboardrows(overflow);
+  else if (!overflow.empty())
+    bottomrow(overflow);
 
   // Room for the handle of a screen that pans, where no inset has any.
   if (in.isvirtual && kbshown && top < pt(20)) l.screen.Max.Y -= pt(20);

@@ -147,8 +147,8 @@ struct Display {
   // Whether the window's size is given, so that the kernel's screen may have another.
   bool ownsize() const { return touchdevice() || tv(); }
 
-  std::string Banner() const;  // the line of text over the screen, or nothing
-  void drawbanner();           // after a change of the text or the window
+  std::string Banner() const;        // the line of text over the screen, or nothing
+  void drawbanner();                 // after a change of the text or the window
   void settitle(std::string title);  // the window's
   void setwindowsize(Point size);    // in window units; the host reports it when it is done
   // What is in use, as long as it is, and what is news, for a while; either may be empty.
@@ -182,8 +182,8 @@ struct Display {
   const std::array<runtime::Framebuffer*, 8> surfaces{&chrome, &fb,    &ring, &pan,
                                                       &banner, &badge, &menu, &kbd};
 
-  std::mutex bannermu;    // held while the banner is drawn
-  mutable std::mutex mu;  // guards the rest
+  std::mutex bannermu;                 // held while the banner is drawn
+  mutable std::mutex mu;               // guards the rest
   std::string bannertext, devicetext;  // the banner shows the first one that there is
   std::string basetitle, devicebadge;  // what the window's title is made of
   Session current;

@@ -416,7 +416,7 @@ void mute(int fd) {
       for (int i = 7; i < 40; i++) m[i] = 0;
       m[0] = type == Tattach ? 7 + 13 : type == Twalk ? 7 + 2 + 13 : type == Topen ? 7 + 13 + 4 : 7;
       m[1] = 0;
-      if (type == Tattach) m[7] = 0x80;       // a folder
+      if (type == Tattach) m[7] = 0x80;        // a folder
       if (type == Twalk) m[7] = m[9 + 5] = 1;  // one qid, with the path 1
     }
     write(fd, m, m[0]);

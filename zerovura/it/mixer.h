@@ -31,8 +31,8 @@ class HqDriver {
   const int64_t freqMulVal_;  // makes steps of frequencies
   std::array<float, 128> qualityFactor_;
   float freqParamMul_, freqMul_, mixGain_;
-  size_t frames_ = 0;                           // of the tick
-  std::array<std::vector<float>, 2> values_;    // of a voice, as its sample has them
+  size_t frames_ = 0;                                 // of the tick
+  std::array<std::vector<float>, 2> values_;          // of a voice, as its sample has them
   std::vector<std::array<base::Floats, 2>> volumes_;  // of four voices in each frame, and after it
   std::vector<float> buf_;
   std::array<float, 2> click_{};  // what ended voices left behind, dying away

@@ -274,6 +274,7 @@ void CPU<Bus>::execute(const cpu::Opcode& op, uint16_t at, int& cycles) {
   };
   const auto above = uint8_t((at >> 8) + 1);  // what some writes are combined with
 
+  // clang-format off
   switch (op.name) {
     case LDA: A = nz(m()); break;
     case LDX: X = nz(m()); break;
@@ -394,6 +395,7 @@ void CPU<Bus>::execute(const cpu::Opcode& op, uint16_t at, int& cycles) {
     case LXA: A = X = nz((A | 0xEE) & m()); break;
     case LAS: A = X = S = nz(m() & S); break;
   }
+  // clang-format on
 }
 
 }  // namespace zerovura::sid

@@ -8,12 +8,14 @@ namespace zerovura::sid {
 
 namespace cpu {
 
+// clang-format off
 enum Name : uint8_t {
   ADC, ALR, ANC, AND, ARR, ASL, AXS, BCC, BCS, BEQ, BIT, BMI, BNE, BPL, BRK, BVC, BVS, CLC, CLD,
   CLI, CLV, CMP, CPX, CPY, DCP, DEC, DEX, DEY, EOR, INC, INX, INY, ISC, JAM, JMP, JSR, LAS, LAX,
   LDA, LDX, LDY, LSR, LXA, NOP, ORA, PHA, PHP, PLA, PLP, RLA, ROL, ROR, RRA, RTI, RTS, SAX, SBC,
   SEC, SED, SEI, SHA, SHX, SHY, SLO, SRE, STA, STX, STY, TAS, TAX, TAY, TSX, TXA, TXS, TYA, XAA
 };
+// clang-format on
 
 // implied, accumulator, immediate, zero page (+ X, + Y), absolute (+ X, + Y), indirect,
 // indirect by zero page (+ X before, + Y behind), relative
@@ -113,6 +115,7 @@ enum Flag : uint8_t { C = 1, Z = 2, I = 4, D = 8, B = 16, One = 32, V = 64, N = 
 
 // What an instruction does with the byte at its address.
 enum Kind : uint8_t { none, read, write, change };
+// clang-format off
 constexpr Kind kindOf(Name name) {
   switch (name) {
     case STA: case STX: case STY: case SAX: case SHA: case SHX: case SHY: case TAS:
@@ -127,6 +130,7 @@ constexpr Kind kindOf(Name name) {
       return none;
   }
 }
+// clang-format on
 
 }  // namespace cpu
 

@@ -85,8 +85,10 @@ void Console::typed(base::Rune r) {
 
 void Console::edit(base::Rune r) {
   switch (r) {
-    case Kbs: return backspace();
-    case Keof: return finish("");
+    case Kbs:
+      return backspace();
+    case Keof:
+      return finish("");
     case Knack:
       while (!line_.empty()) backspace();
       return;
@@ -106,8 +108,10 @@ void Console::edit(base::Rune r) {
   std::string bytes;
   base::appendrune(bytes, r);
   ::write(screen, bytes);
-  if (r == '\n') finish(bytes);
-  else line_ += bytes;
+  if (r == '\n')
+    finish(bytes);
+  else
+    line_ += bytes;
 }
 
 // Who waits for a line gives that up with the interrupt, and so would lose the next one: it is
