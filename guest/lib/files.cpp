@@ -203,7 +203,8 @@ int toeach(const Args& args,
   for (const Way& way : ways) {
     // Of files with one name, from several folders, only the last would be left.
     auto other = std::ranges::find(ways, way.to, &Way::to);
-    auto now = stat(way.to), before = way.before;
+    const auto now = stat(way.to);
+    const auto& before = way.before;
     if (way.to == to || &way == &ways[0])
       well &= f(way.from, way.to);
     else if (&*other != &way)

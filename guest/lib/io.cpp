@@ -179,8 +179,8 @@ bool wstat(const std::string& name, const fcall::Dir& change) {
   return wstat(name.c_str(), buf, int(fcall::ConvD2M(change, buf))) >= 0;
 }
 
-// What an open file is. Every program asks that at its end, and would take a tenth longer if
-// it took the whole entry apart.
+// What an open file is, from the fixed places in its packed entry. Every program asks that at its
+// end, and would take a tenth longer if it took the whole entry apart.
 struct Numbers {
   uint64_t path = 0;  // of the qid
   uint32_t mode = 0;

@@ -100,7 +100,7 @@ void audiodevopen() {
   base::Result<std::shared_ptr<audio::Stream>> stream = Err();
   if (!sdl3::Lost()) stream = open();
   if (sdl3::Lost()) {
-    stream = Err();
+    stream = Err();  // nothing may be open while the main thread looks for another server
     p.searching = true;
     Err err;
     for (int tries = 0; p.searching && !err && tries < 5; tries++) {
