@@ -37,14 +37,13 @@ void raisefilelimit() {
   setrlimit(RLIMIT_NOFILE, &files);
 }
 
-// Each guest process has a task, and tasks have heaps of their own, which go on when they end.
-// So that none keeps the room of the pictures that were drawn there, large blocks go back to the
-// host at once. Each heap reserves 64 MB of address space, so there is but one where that is short.
-void returnlargeblocks() {
-  mallopt(M_MMAP_THRESHOLD, 1 << 20);
-  mallopt(M_TRIM_THRESHOLD, 2 << 20);
+// Each guest process has a task. With a heap for each, all would keep the room of pictures that
+// were drawn there, even after their end. Few heaps keep little, and the next picture soon has its
+// place. Each reserves 64 MB of address space, so there is but one where that is short.
+void limitheaps() {
   rlimit space;
-  if (getrlimit(RLIMIT_AS, &space) == 0 && space.rlim_cur != RLIM_INFINITY) mallopt(M_ARENA_MAX, 1);
+  const bool plenty = getrlimit(RLIMIT_AS, &space) < 0 || space.rlim_cur == RLIM_INFINITY;
+  mallopt(M_ARENA_MAX, plenty ? 4 : 1);
 }
 
 // Boots and runs the first program; the exit status.
@@ -62,7 +61,7 @@ int boot(std::vector<std::string> args) {
     return 1;
   }
   raisefilelimit();
-  returnlargeblocks();
+  limitheaps();
   signal(SIGXFSZ, SIG_IGN);  // a file larger than the host allows fails, and harms nobody
   auto status = run(*session);
   if (!status)
