@@ -96,8 +96,8 @@ static bool move(const std::string& from, const std::string& to) {
   }
   // Only an empty folder gives way to another.
   if (target && (target->Mode & DMDIR) && remove(to.c_str()) < 0) return told(errstr(to));
-  // Only the host's files have links, and large numbers. A device allows no file beside its own.
-  bool exchanged = target && !(target->Mode & DMDIR) && target->Qid.Path >> 32;
+  // Only the host's files have links. A device allows no file beside its own.
+  bool exchanged = target && !(target->Mode & DMDIR) && onhost(target->Qid.Path);
   return (exchanged ? exchange(from, to) : copy(from, to, true, true)) && removeall(from);
 }
 

@@ -15,15 +15,15 @@ bool told(std::string_view why) {
   return false;
 }
 
-// Servers count their files each for itself, so small numbers mean little. Files of the
-// host have large ones, the same by whichever folder they are reached. Only a shared folder
-// itself has 0, like the root of a server that may have its device number, too.
+// Servers count their files each for itself, so their numbers mean little. Files of the host
+// have the same by whichever folder they are reached. Only a shared folder itself has 0, like
+// the root of a server that may have its device number, too.
 bool same(const fcall::Dir& one, const fcall::Dir& other) {
   if (one.Qid.Path != other.Qid.Path || one.Qid.Type != other.Qid.Type) return false;
   bool folder = one.Mode & DMDIR, top = folder && one.Qid.Path == 0;
   if (one.Type == other.Type && one.Dev == other.Dev && (!top || one.Mtime == other.Mtime))
     return true;
-  return one.Qid.Path >> 32 &&
+  return onhost(one.Qid.Path) &&
          (folder || (one.Qid.Vers == other.Qid.Vers && one.Length == other.Length));
 }
 

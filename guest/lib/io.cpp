@@ -193,10 +193,10 @@ static Numbers numbers(int fd) {
           base::le<uint64_t>(entry + 33)};
 }
 
-// Only of the host's files, which have large numbers: others may refuse a change of nothing.
+// Only of the host's files: others may refuse a change of nothing.
 bool kept(int fd) {
   uint8_t buf[2048];
-  return !(numbers(fd).path >> 32) || fwstat(fd, buf, int(fcall::ConvD2M(nochange(), buf))) >= 0;
+  return !onhost(numbers(fd).path) || fwstat(fd, buf, int(fcall::ConvD2M(nochange(), buf))) >= 0;
 }
 
 std::string within(std::string_view dir, std::string_view name) {
@@ -270,11 +270,11 @@ int eachfile(const Args& args, const std::function<void(int fd, const std::strin
   return failed;
 }
 
-// Whether the standard output goes to the end of this file. Only files of the host count, which
-// have large numbers: devices may well answer what is written to them.
+// Whether the standard output goes to the end of this file. Only files of the host count: devices
+// may well answer what is written to them.
 static bool isoutput(int fd) {
   const Numbers in = numbers(fd);
-  return in.length > 0 && in.path >> 32 && in.path == numbers(1).path;
+  return in.length > 0 && onhost(in.path) && in.path == numbers(1).path;
 }
 
 int eachstream(const Args& args, const std::function<void(int fd, const std::string& name)>& f) {

@@ -78,6 +78,9 @@ std::optional<std::vector<fcall::Dir>> list(const std::string& dir);  // sorted,
 bool wstat(const std::string& name, const fcall::Dir& change);
 fcall::Dir nochange();  // an entry that changes nothing, for wstat
 bool kept(int fd);      // all that was written; full folders on the network tell only when asked
+// Whether a file is the host's, by the path in its qid. The kernel makes a large number of its
+// name there; devices and file servers count theirs. A shared folder itself has 0.
+inline bool onhost(uint64_t path) { return path >> 32; }
 std::string within(std::string_view dir, std::string_view name);  // dir/name
 std::string basename(std::string_view name);
 std::string pathof(int fd);  // of an open file; empty: errstr() says why
