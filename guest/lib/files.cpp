@@ -27,6 +27,11 @@ bool same(const fcall::Dir& one, const fcall::Dir& other) {
          (folder || (one.Qid.Vers == other.Qid.Vers && one.Length == other.Length));
 }
 
+// The same time and length: a file that has not changed, or two links to one.
+static bool alike(const fcall::Dir& one, const fcall::Dir& other) {
+  return one.Mtime == other.Mtime && one.Length == other.Length;
+}
+
 // Calls f for the name of all that is in a folder.
 template <class F>
 static bool each(const std::string& folder, F f) {
@@ -39,9 +44,8 @@ static bool each(const std::string& folder, F f) {
 
 bool removeall(const std::string& name) {
   if (remove(name.c_str()) >= 0) return true;
-  std::string why = errstr(name);
-  if (why.substr(0, why.find('\'')).find("not empty") == why.npos)
-    return told(why);  // before the name
+  std::string why = errstr(name);  // ends with the name, which may say anything
+  if (why.substr(0, why.find('\'')).find("not empty") == why.npos) return told(why);
   return each(name, [&](const std::string& entry) { return removeall(within(name, entry)); }) &&
          (remove(name.c_str()) >= 0 || told(errstr(name)));
 }
@@ -70,9 +74,9 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
   auto next = [&] {
     return waits || source.Length ? read(in, buf, sizeof buf) : readsoon(in, buf);
   };
-  // A hard link has a qid of its own, but the length and time of its file. What looks
-  // like one is not emptied first: at worst the file gets its own bytes again.
-  bool twin = target && target->Length == source.Length && target->Mtime == source.Mtime;
+  // A hard link has a qid of its own. What looks like one is not emptied first: at worst the file
+  // gets its own bytes again.
+  bool twin = target && alike(*target, source);
   int n = next(), out = -1;  // what cannot be read gets no copy
   std::string why;
   if (n >= 0) {
@@ -151,7 +155,7 @@ struct Copy {
                        : copyfile(from, to, *source, target, !folders);
     if (well && moves) {
       auto now = stat(from);
-      if (!now || now->Mtime != source->Mtime || now->Length != source->Length)
+      if (!now || !alike(*now, *source))
         return told(from + " changed while it was copied, and stays");
       fcall::Dir change = nochange();
       change.Mtime = source->Mtime;
@@ -204,12 +208,11 @@ int toeach(const Args& args,
     // Of files with one name, from several folders, only the last would be left.
     auto other = std::ranges::find(ways, way.to, &Way::to);
     const auto now = stat(way.to);
-    const auto& before = way.before;
     if (way.to == to || &way == &ways[0])
       well &= f(way.from, way.to);
     else if (&*other != &way)
       well = told(text(other->from, " and ", way.from, " would both be ", way.to));
-    else if (now && (!before || now->Mtime != before->Mtime || now->Length != before->Length))
+    else if (now && (!way.before || !alike(*now, *way.before)))
       well = told(way.to + capitals);
     else
       well &= f(way.from, way.to);
