@@ -15,13 +15,12 @@ static int connect(const std::string& line) {
   const std::string clone = line.substr(0, blank), message = text("connect", line.substr(blank));
   int ctl = open(clone.c_str(), ORDWR);
   if (ctl < 0) return -1;
-  char conversation[16];
-  int n = read(ctl, conversation, sizeof conversation), data = -1;
-  if (n >= 0 && write(ctl, message.data(), int(message.size())) >= 0)
-    data = open(text(clone.substr(0, clone.rfind('/') + 1),
-                     std::string_view(conversation, size_t(n)), "/data")
-                    .c_str(),
-                ORDWR);
+  char buf[16];
+  int n = read(ctl, buf, sizeof buf), data = -1;
+  if (n >= 0 && write(ctl, message.data(), int(message.size())) >= 0) {
+    const std::string_view conversation(buf, size_t(n));
+    data = open(text(folderof(clone), conversation, "/data").c_str(), ORDWR);
+  }
   close(ctl);
   return data;
 }

@@ -27,12 +27,10 @@ struct Undisturbed {
   static inline volatile bool interrupted;
 };
 
-static std::string folder(const std::string& name) { return name.substr(0, name.rfind('/') + 1); }
-
 // Another name for a while, in the same folder, which no numbered copy has. The host's are no
 // longer than 255 bytes.
 static std::string beside(const std::string& file, std::string_view kind) {
-  return text(folder(file), basename(file).substr(0, 240), '.', getpid(), kind);
+  return text(folderof(file), basename(file).substr(0, 240), '.', getpid(), kind);
 }
 
 // A file that has the name already steps aside, and goes when the new one is in its place.
@@ -71,7 +69,7 @@ static bool exchange(const std::string& from, const std::string& to) {
     return NDFLT;
   });
   bool well = copy(from, part, true, true);
-  if (well && stat(folder(from) + basename(part)))
+  if (well && stat(folderof(from) + basename(part)))
     well = told(text(from, " and ", to, " are in the same folder"));
   well = well && replace(part, to);
   if (!well) remove(part.c_str());
@@ -85,7 +83,7 @@ static bool move(const std::string& from, const std::string& to) {
   if (to.empty()) return told("empty file name: ''");  // a new name that changes nothing
   auto source = stat(from);
   if (!source) return told(errstr(from));
-  auto target = stat(to), here = stat(folder(from) + "."), there = stat(folder(to) + ".");
+  auto target = stat(to), here = stat(folderof(from) + "."), there = stat(folderof(to) + ".");
   if (target && same(*source, *target)) return told(text(from, " and ", to, " are the same file"));
   if (target && (source->Mode ^ target->Mode) & DMDIR)
     return told(to + (source->Mode & DMDIR ? " is no folder" : " is a folder"));

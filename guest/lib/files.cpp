@@ -171,7 +171,7 @@ bool copy(const std::string& from, const std::string& to, bool folders, bool mov
   Copy all{moves};
   if (folders) {
     all.climb(from + "/..");
-    all.climb(to.substr(0, to.rfind('/') + 1) + ".");
+    all.climb(folderof(to) + ".");
   }
   return all.any(from, to, folders);
 }

@@ -208,6 +208,10 @@ std::string basename(std::string_view name) {
   return std::string(name.substr(name.rfind('/') + 1));
 }
 
+std::string folderof(std::string_view name) {
+  return std::string(name.substr(0, name.rfind('/') + 1));
+}
+
 std::string pathof(int fd) {
   char path[4096];
   return fd2path(fd, path, sizeof path) < 0 ? "" : path;

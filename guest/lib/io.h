@@ -83,7 +83,8 @@ bool kept(int fd);      // all that was written; full folders on the network tel
 inline bool onhost(uint64_t path) { return path >> 32; }
 std::string within(std::string_view dir, std::string_view name);  // dir/name
 std::string basename(std::string_view name);
-std::string pathof(int fd);  // of an open file; empty: errstr() says why
+std::string folderof(std::string_view name);  // up to the last slash
+std::string pathof(int fd);                   // of an open file; empty: errstr() says why
 
 // The command line: options of one letter, then names.
 class Args {
