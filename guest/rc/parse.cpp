@@ -217,14 +217,13 @@ class Parser {
   Node arguments(Node command) {
     std::vector<Node> redirections;
     for (;;) {
-      // What other shells take for a function or a home: the braces on the next line after clean()
-      // would run at once, and mv notes ~ would rename the notes.
+      // Elsewhere clean() begins a function, whose braces on the next line would run at once here.
       if (command.kids.size() == 1 && in_.peek() == '(' && in_.peek(1) == ')') unexpected();
       // Nor is notes(2) two names.
       if ((command.kids.size() > 1 || !redirections.empty()) && in_.peek() == '(') unexpected();
       blanks();
+      if (at("~")) unexpected();  // elsewhere a home, but here mv notes ~ would rename the notes
       int c = in_.peek();
-      if (at("~")) unexpected();
       if (c == '<' || c == '>')
         redirections.push_back(redirection());
       else if (!failed && command.kind != Node::Sequence && beginsword())
