@@ -93,7 +93,8 @@ void Proc::run() {
   const std::function<bool()> stop = [this] { return check(); };
   Kp->Sysenter = [this] { release(); };
   acquire();
-  while (!exited) try {
+  while (!exited) {
+    try {
       waitpaused();
       CPU.Limit = CPU.Steps + quantum;
       if (Err trap = CPU.Run(stop)) {
@@ -108,6 +109,7 @@ void Proc::run() {
       CPU.Mem = nullptr;  // the end takes a little
       pexit("no free memory");
     }
+  }
   release();
   Kp->Sysenter = nullptr;
 }

@@ -275,10 +275,17 @@ bool screen::haschrome() const {
 struct layoutin screen::layoutin() {
   const Display::Metrics m = d.metrics();
   const Display::Insets insets = d.insets();
-  struct layoutin in {
-    .pw = m.pw, .ph = m.ph, .density = m.density, .safe = d.tv() ? tv.area() : insets.safe,
-    .keyboard = insets.kbshown, .kb = insets.kb, .fold = d.Fold(),
-    .isvirtual = vsize != ScreenFit && !external.ID, .chrome = haschrome(), .page = keys.page,
+  struct layoutin in = {
+      .pw = m.pw,
+      .ph = m.ph,
+      .density = m.density,
+      .safe = d.tv() ? tv.area() : insets.safe,
+      .keyboard = insets.kbshown,
+      .kb = insets.kb,
+      .fold = d.Fold(),
+      .isvirtual = vsize != ScreenFit && !external.ID,
+      .chrome = haschrome(),
+      .page = keys.page,
   };
   in.cover = coverscreen(m, in.fold);
   return in;

@@ -145,12 +145,12 @@ template <class Sum>
 void restoreSum(std::span<int32_t> out, std::span<const int32_t> coef, int shift) {
   using Restore = void (*)(std::span<int32_t>, const int32_t*, int);
   constexpr size_t kMost = 12;  // more are rare
-  static constexpr auto restores = []<size_t... N>(std::index_sequence<N...>) {
+  constexpr auto table = []<size_t... N>(std::index_sequence<N...>) {
     return std::array<Restore, kMost>{[](std::span<int32_t> out, const int32_t* coef, int shift) {
       restore<Sum>(out, coef, shift, std::make_index_sequence<N>());
     }...};
-  }
-  (std::make_index_sequence<kMost>());
+  };
+  static constexpr auto restores = table(std::make_index_sequence<kMost>());
   if (coef.size() <= kMost) return restores[coef.size() - 1](out, coef.data(), shift);
   restoreAny<Sum>(out, coef, shift);
 }
