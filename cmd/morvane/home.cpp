@@ -127,7 +127,7 @@ static Err copyfolder(fs9p::Tree& root, const std::string& from, const std::stri
   return {};
 }
 
-Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
+Err makehome(fs9p::Tree& root, const std::string& usr, const std::string& user) {
   auto locked = lockfolder(usr);
   if (!locked) return locked.err();
   std::error_code failed;

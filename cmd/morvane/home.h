@@ -19,7 +19,7 @@ base::Result<std::shared_ptr<fs9p::Tree>> openroot(const std::string& name);
 
 // Makes the user's home inside the usr folder, with what the root has for new users,
 // unless there is one. A home appears whole or not at all.
-base::Err MakeHome(fs9p::Tree& root, const std::string& usr, const std::string& user);
+base::Err makehome(fs9p::Tree& root, const std::string& usr, const std::string& user);
 
 // Makes the folder when it is missing. Until the result ends, another Morvane that asks for
 // the same folder waits here.

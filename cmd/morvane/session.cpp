@@ -198,7 +198,7 @@ Result<std::string> run(const Session& s) try {
       if (!data) return data.err();
       cfg.Usr = *data + "/usr";
     }
-    if (Err err = MakeHome(*cfg.FS, cfg.Usr, s.user)) return base::wrap("home", err);
+    if (Err err = makehome(*cfg.FS, cfg.Usr, s.user)) return base::wrap("home", err);
   }
 
   kern::coresetup();

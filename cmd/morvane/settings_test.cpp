@@ -125,18 +125,18 @@ TEST_F(Settings, AHomeAppearsWholeOrNotAtAll) {
   Root root;
   std::string usr = fs::path(path).parent_path() / "usr", home = usr + "/alice";
   root.damaged = true;
-  EXPECT_EQ(MakeHome(root, usr, "alice").text(), "usr/glenda/lib/profile: damaged");
+  EXPECT_EQ(makehome(root, usr, "alice").text(), "usr/glenda/lib/profile: damaged");
   EXPECT_FALSE(fs::exists(home));
 
   root.damaged = false;
-  EXPECT_FALSE(MakeHome(root, usr, "alice"));
+  EXPECT_FALSE(makehome(root, usr, "alice"));
   EXPECT_EQ(*readfile(home + "/lib/profile"), "hi!\n");
   EXPECT_EQ(fs::status(home + "/lib/profile").permissions() & fs::perms::owner_write,
             fs::perms::owner_write);
   EXPECT_EQ(std::distance(fs::directory_iterator(usr), {}), 1) << "nothing else is left";
 
   fs::remove_all(home + "/lib");
-  EXPECT_FALSE(MakeHome(root, usr, "alice"));
+  EXPECT_FALSE(makehome(root, usr, "alice"));
   EXPECT_FALSE(fs::exists(home + "/lib")) << "a home that exists is left alone";
 }
 
