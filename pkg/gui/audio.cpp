@@ -14,6 +14,7 @@
 
 #include "audio/stream.h"
 #include "base/bytes.h"
+#include "base/once.h"
 #include "pkg/gui/gui.h"
 #include "pkg/kern/hooks.h"
 #include "pkg/kern/kern.h"
@@ -37,7 +38,6 @@ constexpr auto kDrain = 2000ms, kTail = 50ms;
 // The main thread mostly needs this long to find another sound server.
 constexpr auto kFind = 200ms;
 
-// Never destroyed: guests may use them until the program has ended.
 struct Playing {
   std::mutex mu;
   std::shared_ptr<zoruduzo::player::Output> out;  // none: there is no sound
@@ -49,10 +49,7 @@ struct Playing {
   kern::Volume volume{100, 100};
   std::vector<uint8_t> carry;  // the beginning of a frame
 };
-Playing& playing() {
-  static auto* p = new Playing;
-  return *p;
-}
+Playing& playing() { return base::sole<Playing>(); }
 
 struct Recording {
   std::mutex mu;
@@ -61,10 +58,7 @@ struct Recording {
   uint32_t in = 0, out = 0;  // the chosen devices
   std::shared_ptr<sdl3::Recorder> recorder;
 };
-Recording& recording() {
-  static auto* r = new Recording;
-  return *r;
-}
+Recording& recording() { return base::sole<Recording>(); }
 
 void raise(const Err& err) {
   if (err) Error(err.text());

@@ -17,6 +17,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/once.h"
 #include "base/text.h"
 #include "pkg/kern/chan.h"
 #include "pkg/kern/error.h"
@@ -211,10 +212,7 @@ struct Registry {
 };
 }  // namespace
 
-static Registry& fsroots() {
-  static Registry& r = *new Registry;
-  return r;
-}
+static Registry& fsroots() { return base::sole<Registry>(); }
 
 const fsroot* fsrootof(std::string_view spec) {
   Registry& r = fsroots();
