@@ -57,10 +57,8 @@ ChanRef tlsbuftochan(std::string_view fd) {
 // ---- The carrying channel ----
 
 BlockRef qgrab(BlockRef& b, int64_t n) {
-  if (b->length() <= n) return std::move(b);
-  BlockRef rest = splitblock(b, b->length() - n);
-  std::swap(b, rest);
-  return rest;
+  BlockRef rest = b->length() > n ? splitblock(b, b->length() - n) : std::move(b->Next);
+  return std::exchange(b, std::move(rest));
 }
 
 static Lock carrierlock;
@@ -126,10 +124,7 @@ Buffer Carrier::need(int64_t n) {
 
 BlockRef Carrier::take(int64_t n) {
   need(n);
-  BlockRef later = std::move(received_->Next);
-  BlockRef record = qgrab(received_, n);
-  (received_ ? received_->Next : received_) = std::move(later);
-  return record;
+  return qgrab(received_, n);
 }
 
 void Carrier::flush() {

@@ -73,7 +73,7 @@ struct Ktaken : Kerror {
   int64_t Taken;
 };
 
-// Takes up to n bytes off the front of a block; all of them leave none.
+// Takes up to n bytes of the first block off a list.
 BlockRef qgrab(BlockRef& b, int64_t n);
 
 // A channel and what is on its way between it and the records.

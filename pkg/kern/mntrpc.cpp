@@ -318,7 +318,6 @@ static BlockRef mntrpcread(Mnt& m) {
   for (; left > 0; end = &(*end)->Next) {
     if (int64_t surplus = (*end)->length() - left; surplus > 0) {
       BlockRef rest = splitblock(*end, surplus);
-      if (!rest->Next) rest->Next = std::move((*end)->Next);  // one of them is new
       (*end)->Next = std::move(rest);
     }
     left -= (*end)->length();

@@ -128,6 +128,7 @@ BlockRef splitblock(BlockRef& b, int64_t n) {
   int64_t front = b->length() - n;
   if (front >= n) {
     BlockRef back = copyblock(b->data().last(n));
+    back->Next = std::move(b->Next);
     b->Wp -= n;
     return back;
   }

@@ -46,7 +46,7 @@ BlockRef Allocb(int64_t size);  // room for size bytes of data, uninitialised
 int64_t Blocklen(const Block* list);
 // Room for size more bytes in front of the data (size >= 0), or -size behind it.
 BlockRef Padblock(BlockRef b, int64_t size);
-// Cuts the last n bytes off b and returns them; the smaller part is copied.
+// Cuts the last n bytes off b and returns them, with what follows; the smaller part is copied.
 BlockRef splitblock(BlockRef& b, int64_t n);
 // The first n bytes made contiguous in the first block; none when there are fewer.
 BlockRef Pullupblock(BlockRef list, int64_t n);
