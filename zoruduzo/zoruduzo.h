@@ -9,6 +9,7 @@
 //   player.Load(std::move(*stream));
 //   player.Play();
 //   player.Wait(1h);
+//   player.Close();  // before SDL_Quit()
 #pragma once
 
 #include "zoruduzo/format/format.h"
