@@ -116,6 +116,10 @@ struct Copy {
 
   bool folder(const std::string& from, const std::string& to, const fcall::Dir& source,
               bool exists) {
+    if (above.empty()) {
+      climb(from + "/..");
+      climb(folderof(to) + ".");
+    }
     for (const fcall::Dir& at : above)
       if (same(at, source)) return told(from + " cannot go into itself");
     size_t depth = above.size();
@@ -168,12 +172,7 @@ struct Copy {
 }  // namespace
 
 bool copy(const std::string& from, const std::string& to, bool folders, bool moves) {
-  Copy all{moves};
-  if (folders) {
-    all.climb(from + "/..");
-    all.climb(folderof(to) + ".");
-  }
-  return all.any(from, to, folders);
+  return Copy{moves}.any(from, to, folders);
 }
 
 int toeach(const Args& args,
@@ -205,17 +204,17 @@ int toeach(const Args& args,
   }
   bool well = true;
   for (const Way& way : ways) {
-    // Of files with one name, from several folders, only the last would be left.
-    auto other = std::ranges::find(ways, way.to, &Way::to);
     const auto now = stat(way.to);
-    if (way.to == to || &way == &ways[0])
-      well &= f(way.from, way.to);
-    else if (&*other != &way)
-      well = told(text(other->from, " and ", way.from, " would both be ", way.to));
-    else if (now && (!way.before || !alike(*now, *way.before)))
-      well = told(way.to + capitals);
-    else
-      well &= f(way.from, way.to);
+    std::string why;
+    if (now && way.to != to && &way != &ways[0]) {
+      // Of files with one name, from several folders, only the last would be left.
+      auto other = std::ranges::find(ways, way.to, &Way::to);
+      if (&*other != &way)
+        why = text(other->from, " and ", way.from, " would both be ", way.to);
+      else if (!way.before || !alike(*now, *way.before))
+        why = way.to + capitals;
+    }
+    well &= why.empty() ? f(way.from, way.to) : told(why);
   }
   return !well;
 }
