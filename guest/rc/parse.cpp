@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr std::string_view inquotes = "the word in single quotes";
+
 bool in(std::string_view set, int c) { return c > 0 && set.find(char(c)) != set.npos; }
 bool ends(int c) { return c <= 0 || in("\n \t\r#;&|^$`'{}()<>", c); }
 bool names(int c) {
@@ -67,14 +69,15 @@ class Parser {
     return all;
   }
 
-  void unexpected() {
+  // Where other shells go on, people are told what to write instead.
+  void unexpected(std::string_view instead = "") {
     if (failed) return;
     failed = true;
     if (stopped) return;  // no fault: a note ended the reading
     int c = in_.peek();
     std::string what = c < 0 ? "end" : c == '\n' ? "newline" : text('\'', char(c), '\'');
     place = in_.place();
-    complain(text("unexpected ", what));
+    complain(text("unexpected ", what, instead.empty() ? "" : "; write ", instead));
   }
 
   void expect(int c) {
@@ -164,7 +167,7 @@ class Parser {
     if (keyword("~")) return {Node::Match, "", word(), words()};
     if (in_.peek() == '{') return arguments(braces());
     // No program has such a name, and [ -e notes ] || echo >notes must not go on with the rest.
-    if (at("[") || at("[[")) unexpected();
+    if (at("[") || at("[[")) unexpected("test");
     size_t n = 0;
     while (names(in_.peek(n))) n++;
     return n && in_.peek(n) == '=' ? assignment() : arguments({Node::Simple});
@@ -220,9 +223,10 @@ class Parser {
       // Elsewhere clean() begins a function, whose braces on the next line would run at once here.
       if (command.kids.size() == 1 && in_.peek() == '(' && in_.peek(1) == ')') unexpected();
       // Nor is notes(2) two names.
-      if ((command.kids.size() > 1 || !redirections.empty()) && in_.peek() == '(') unexpected();
+      if ((command.kids.size() > 1 || !redirections.empty()) && in_.peek() == '(')
+        unexpected(inquotes);
       blanks();
-      if (at("~")) unexpected();  // elsewhere a home, but here mv notes ~ would rename the notes
+      if (at("~")) unexpected("$home");  // mv notes ~ would rename the notes
       int c = in_.peek();
       if (c == '<' || c == '>')
         redirections.push_back(redirection());
@@ -286,7 +290,7 @@ class Parser {
     for (;;) {
       int c = in_.peek();
       // Part of a name, and no remark, but for one behind a bracket.
-      if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected();
+      if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected(inquotes);
       if (c == '^')
         in_.get();
       else if (failed || c == '(' || !beginsword())
@@ -322,6 +326,7 @@ class Parser {
       in_.get();
       return {Node::Count, name()};
     }
+    if (in_.peek() == '(') unexpected("`{command}");
     Node all{Node::Var, name()};
     if (in_.peek() == '(') all.kids.push_back(piece());
     return all;
@@ -343,11 +348,11 @@ class Parser {
         continue;
       }
       // It quotes nothing here, but by rm old\ notes nobody means two files.
-      if (c == '\\' && in(" \t\r#;&|^(){}<>", in_.peek(1))) unexpected();
+      if (c == '\\' && in(" \t\r#;&|^(){}<>", in_.peek(1))) unexpected(inquotes);
       if (in("*?[", c)) s += '\0';
       s += char(in_.get());
       // All but these letters are [~...] here, and the ^ would be gone.
-      if (c == '[' && in_.peek() == '^' && !ends(in_.peek(1))) unexpected();
+      if (c == '[' && in_.peek() == '^' && !ends(in_.peek(1))) unexpected("~");
     }
     return s;
   }
