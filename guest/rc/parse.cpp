@@ -159,7 +159,8 @@ class Parser {
     if (keyword("switch")) return choice();
     if (keyword("fn")) {
       blanks();
-      Node fn{Node::Function, name()};
+      if (ends(in_.peek())) unexpected();
+      Node fn{Node::Function, letters()};
       blanks();
       if (in_.peek() == '{') fn.kids.push_back(braces());
       return fn;
