@@ -2,21 +2,24 @@
 
 namespace base {
 
-static void relax() {
-#if defined(__x86_64__)
-  __builtin_ia32_pause();
-#endif
-}
-
 void Wakeups::take() {
-  constexpr int kLooks = 100;  // some microseconds
-  for (int i = 0; i < kLooks && count_.load(std::memory_order_relaxed) <= 0; i++) relax();
+  using std::chrono::steady_clock;
+  constexpr std::chrono::microseconds kLook(30);
+  constexpr int kAtonce = 63;
+  auto none = [&] { return count_.load(std::memory_order_relaxed) <= 0; };
+  if (atonce_ > 0) {
+    atonce_--;
+  } else {
+    const auto end = steady_clock::now() + kLook;
+    while (none() && steady_clock::now() < end) continue;
+    if (none()) atonce_ = kAtonce;
+  }
   if (count_.fetch_sub(1, std::memory_order_acquire) <= 0) sleep_.acquire();
 }
 
 void Token::takeslow() {
   struct : Turn {
-    std::binary_semaphore here{0};
+    Semaphore here;
     void come() override { here.release(); }
   } turn;
   if (enqueue(turn)) turn.here.acquire();

@@ -5,12 +5,13 @@
 // must outlive the tasks that use it.
 #pragma once
 
+#include <semaphore.h>
+
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <optional>
-#include <semaphore>
 #include <utility>
 
 namespace base {
@@ -79,8 +80,25 @@ class Answer {
   std::optional<T> value_;
 };
 
+// Unlike the library's semaphore this one does not yield before it sleeps: beside a busy
+// program, who yields goes on some milliseconds later.
+class Semaphore {
+ public:
+  Semaphore() { sem_init(&sem_, 0, 0); }
+  ~Semaphore() { sem_destroy(&sem_); }
+  Semaphore(const Semaphore&) = delete;
+  void release() { sem_post(&sem_); }
+  void acquire() {
+    while (sem_wait(&sem_) < 0) continue;  // a signal came
+  }
+
+ private:
+  sem_t sem_;
+};
+
 // Wakeups for one task, kept until it waits. It looks out for a moment before it sleeps:
-// the host takes longer to wake it than most answers take to come.
+// the host takes longer to wake it than most answers take to come. When none has come, as
+// on a busy machine, it sleeps at once the next times.
 class Wakeups {
  public:
   void give() {
@@ -90,7 +108,8 @@ class Wakeups {
 
  private:
   std::atomic<int> count_ = 0;  // below 0 while the task sleeps
-  std::binary_semaphore sleep_{0};
+  int atonce_ = 0;              // how many times more it does not look out
+  Semaphore sleep_;
 };
 
 // One owner at a time, first come, first served. Taking and giving cost one
