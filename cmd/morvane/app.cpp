@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/sync.h"
 #include "base/task.h"
 #include "base/text.h"
 #include "base/timer.h"
@@ -130,7 +131,14 @@ struct App : runtime::Game,
   // an output the host learns it here, and comes again with a silent one.
   Err InitializeAudioService(std::string_view) override {
     auto output = std::make_shared<zoruduzo::player::sdl3::Output>();
-    if (auto tried = output->Open(44100, 2); !tried) return tried.err();
+    auto tried = output->Open(44100, 2);
+    if (!tried) return tried.err();
+    // That takes the time of some pieces of sound, and the program starts meanwhile.
+    closed_ = std::make_shared<base::Event>();
+    base::spawn("close audio", [device = *tried, closed = closed_] {
+      device->Close();
+      closed->set();
+    }).detach();
     gui::Installaudioout(output);
     return {};
   }
@@ -150,6 +158,7 @@ struct App : runtime::Game,
       fflush(nullptr);
       _exit(status_);
     });
+    if (closed_) closed_->wait();
     gui::Setrecording(false, nullptr);
     gui::Installaudioout(nullptr);
     removetemp();
@@ -160,6 +169,7 @@ struct App : runtime::Game,
   std::vector<std::string> args_;
   std::unique_ptr<runtime::Host> host_;
   std::unique_ptr<screen::Display> display_;
+  std::shared_ptr<base::Event> closed_;  // the output that was tried
   bool booted_ = false;
   std::atomic<int> status_ = 0;
 };
