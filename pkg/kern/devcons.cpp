@@ -212,13 +212,13 @@ static void reboot(Bytes message) {
   Error(Egreg);
 }
 
-// Others may print between two pieces.
+// Others may print between two pieces. The screen shows all of them at once, when the lock is
+// released, and nobody writes faster than it can.
 static void writecons(std::string_view text) {
   static constexpr size_t kPiece = 256;
-  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size()))) {
+  std::lock_guard drawn(Drawlock);
+  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size())))
     Consputs(text.substr(0, kPiece));
-    std::lock_guard drawn(Drawlock);  // nobody writes faster than the screen can show
-  }
 }
 
 static std::atomic<bool> kprintinuse = false;

@@ -46,6 +46,7 @@ class Term {
     return std::exchange(added_, {});
   }
   void drawtext(std::string_view text);
+  void drawchars(std::string_view text);
   void drawchar(std::string_view text);
   void advance(int64_t width);
   void erase();
@@ -130,11 +131,30 @@ size_t length(uint8_t first) {
   return first < 0xC0 ? 1 : first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
 }
 
+// The length of the lines that the rest of a text scrolls away.
+size_t gonelines(std::string_view text, int64_t rows) {
+  size_t end = text.size() + 1;
+  for (; rows > 0 && end > 0; rows--) end = text.substr(0, end - 1).rfind('\n') + 1;
+  return end;
+}
+
 void Term::drawtext(std::string_view text) {
   if (Dy(area_) == 0) return;
   // A guest whose draw releases the lock does not pay for this.
   const int64_t allowance = std::exchange(Allowance, Unlimited);
-  const Rectangle clip = std::exchange(Gscreen->Clipr, area_);
+  const Rectangle clip = std::exchange(Gscreen->Clipr, ZR);
+  // Nobody will see these lines. They only move the position.
+  const size_t gone = gonelines(text, Dy(area_) / height_);
+  drawchars(text.substr(0, gone));
+  Gscreen->Clipr = area_;
+  if (gone > 0) clear(area_);
+  drawchars(text.substr(gone));
+  Gscreen->Clipr = clip;
+  Allowance = allowance;
+  if (Dx(changed_) > 0) Flushmemscreen(std::exchange(changed_, ZR));
+}
+
+void Term::drawchars(std::string_view text) {
   for (char byte : text) {
     if (!goeson(byte)) partial_.clear();  // what was no whole character takes no room
     partial_ += byte;
@@ -142,9 +162,6 @@ void Term::drawtext(std::string_view text) {
     drawchar(partial_);
     partial_.clear();
   }
-  Gscreen->Clipr = clip;
-  Allowance = allowance;
-  if (Dx(changed_) > 0) Flushmemscreen(std::exchange(changed_, ZR));
 }
 
 void Term::drawchar(std::string_view text) {
