@@ -17,12 +17,14 @@ void Wakeups::take() {
   if (count_.fetch_sub(1, std::memory_order_acquire) <= 0) sleep_.acquire();
 }
 
+// A turn may be over sooner than the host would wake the next task.
 void Token::takeslow() {
+  static thread_local Wakeups wakeups;
   struct : Turn {
-    Semaphore here;
-    void come() override { here.release(); }
+    Wakeups& its = wakeups;
+    void come() override { its.give(); }
   } turn;
-  if (enqueue(turn)) turn.here.acquire();
+  if (enqueue(turn)) wakeups.take();
 }
 
 bool Token::enqueue(Turn& turn) {
