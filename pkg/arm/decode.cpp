@@ -86,6 +86,8 @@ void registers(gslot& d) {
     give(d, Compute, Const);
   } else if ((w & 0x0FFFFFF0) == 0x01A0F000 && !is15(d.rm)) {
     d.kind = MoveTo;
+  } else if ((w & 0x0FFFF070) == 0x008FF000 && !is15(d.rm)) {  // ADD pc, pc, Rm: division does it
+    d.kind = SkipTo;
   } else if (r15 || (bit(w, 4) && is15(d.rs))) {
     return;
   } else if (bit(w, 4)) {

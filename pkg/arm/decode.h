@@ -45,7 +45,7 @@ constexpr bool branches(unsigned code) { return code >= B && code < Bcond + 14; 
 enum Kind : uint8_t {
   Foreign, Compute, Shifting, LoadStore, Branch, Block, Pair, MulSub, MulAdd, Zeros, Extend,
   Handled, Float, Sqrt, CorePair, Literal,
-  Exchange, PopTo, AddTo, MoveTo, TableTo, LinkTo,  // these jump
+  Exchange, PopTo, AddTo, MoveTo, TableTo, SkipTo, LinkTo,  // these jump
 };
 // clang-format on
 

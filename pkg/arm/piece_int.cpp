@@ -44,6 +44,11 @@ void Piece::perform(const Item& i) {
     case Handled: return handle(i);
     case MoveTo: a_.mov(rax, R(s.rm)); return go();
     case LinkTo: a_.mov(R(14 * 4), s.pc + 4); return go(s, s.imm);
+    case SkipTo:
+      a_.mov(rax, R(s.rm));
+      if (s.sh) a_.shift(SHL, rax, s.sh);
+      a_.alu(ADD, {rax}, s.pc + 8);
+      return go();
     case TableTo:
       a_.mov(rax, R(s.rm));
       if (s.sh) a_.shift(SHL, rax, s.sh);
