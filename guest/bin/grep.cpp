@@ -74,10 +74,15 @@ int main(int argc, char** argv) {
   bool found = false;
   int failed = eachstream(args, [&](int fd, const std::string& name) {
     Lines in(fd);
+    std::string out;
     for (std::string line; in.next(line);) {
-      if (has(line, pattern) == others) continue;
-      print(named ? name + ": " : "", line, '\n');
-      found = true;
+      if (has(line, pattern) != others) {
+        out += text(named ? name + ": " : "", line, '\n');
+        found = true;
+      }
+      if (out.empty() || in.ready()) continue;
+      write(1, out);
+      out.clear();
     }
   });
   return failed || !found;

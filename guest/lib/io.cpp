@@ -127,6 +127,8 @@ bool Lines::next(std::string& line) {
   return true;
 }
 
+bool Lines::ready() const { return read_.find('\n', at_) != read_.npos; }
+
 std::string date(int64_t time) {
   using namespace std::chrono;
   const sys_days day = floor<days>(sys_seconds(seconds(time)));

@@ -63,6 +63,7 @@ class Lines {
  public:
   explicit Lines(int fd) : fd_(fd) {}
   bool next(std::string& line);  // false at the end
+  bool ready() const;            // the next one needs no waiting
 
  private:
   int fd_;
