@@ -275,11 +275,12 @@ std::vector<uint8_t> File::packet(size_t i) const {
   return whole;
 }
 
-std::vector<uint8_t> File::joined() const {
-  size_t size = 0;
+std::vector<uint8_t> File::joined(Bytes before) const {
+  size_t size = before.size();
   for (Bytes packet : Packets) size += track.stripped.size() + packet.size();
   std::vector<uint8_t> all;
   all.reserve(size);
+  all.insert(all.end(), before.begin(), before.end());
   for (Bytes packet : Packets) {
     all.insert(all.end(), track.stripped.begin(), track.stripped.end());
     all.insert(all.end(), packet.begin(), packet.end());

@@ -30,8 +30,8 @@ struct File {
   std::vector<Bytes> Packets;
   int64_t DiscardNS = 0;  // nanoseconds at the end that nobody should hear
 
-  std::vector<uint8_t> packet(size_t i) const;  // whole
-  std::vector<uint8_t> joined() const;          // all of them, behind each other
+  std::vector<uint8_t> packet(size_t i) const;           // whole
+  std::vector<uint8_t> joined(Bytes before = {}) const;  // all of them, behind that and each other
 
   File() = default;
   File(File&&) = default;  // they stay true, as they would not in a copy

@@ -58,9 +58,7 @@ Opened flacStream(File& file) {
     return Err(
         "the FLAC track of the Matroska file has no stream header in its codec private data: the "
         "file is damaged");
-  std::vector<uint8_t> all = file.joined();
-  all.insert(all.begin(), head.begin(), head.end());
-  return decode(file, "flac", std::move(all));
+  return decode(file, "flac", file.joined(head));
 }
 
 // The three headers stand behind their number less one and the lengths of the first two, each
