@@ -3,17 +3,8 @@
 namespace base {
 
 void Wakeups::take() {
-  using std::chrono::steady_clock;
-  constexpr std::chrono::microseconds kLook(30);
-  constexpr int kAtonce = 63;
-  auto none = [&] { return count_.load(std::memory_order_relaxed) <= 0; };
-  if (atonce_ > 0) {
-    atonce_--;
-  } else {
-    const auto end = steady_clock::now() + kLook;
-    while (none() && steady_clock::now() < end) continue;
-    if (none()) atonce_ = kAtonce;
-  }
+  auto given = [&] { return count_.load(std::memory_order_relaxed) > 0; };
+  if (!given()) look_.sees(given);
   if (count_.fetch_sub(1, std::memory_order_acquire) <= 0) sleep_.acquire();
 }
 

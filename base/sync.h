@@ -7,6 +7,7 @@
 
 #include <semaphore.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -96,9 +97,42 @@ class Semaphore {
   sem_t sem_;
 };
 
-// Wakeups for one task, kept until it waits. It looks out for a moment before it sleeps:
-// the host takes longer to wake it than most answers take to come. When none has come, as
-// on a busy machine, it sleeps at once the next times.
+// A look for a moment before a task sleeps: the host takes longer to wake it than most answers
+// take to come. Each time in vain makes it rarer, so that it costs little on a busy machine.
+class Lookout {
+ public:
+  // Whether here() was true.
+  template <class F>
+  bool sees(F&& here) {
+    using std::chrono::steady_clock;
+    constexpr std::chrono::microseconds kLook(50), kInterrupted(5);
+    constexpr int kRarest = 63;
+    if (atonce_ > 0) {
+      atonce_--;
+      return false;
+    }
+    const auto start = steady_clock::now();
+    bool seen = false, vain = false;
+    for (auto last = start, now = start; !seen && now < start + kLook; last = now) {
+      seen = here();
+      now = steady_clock::now();
+      vain |= now - last > kInterrupted;  // whom it waits for may need this processor
+    }
+    if (seen && !vain) {
+      vain_ = vain_ / 2;
+    } else {
+      atonce_ = vain_;
+      vain_ = std::min(2 * vain_ + 1, kRarest);
+    }
+    return seen;
+  }
+
+ private:
+  int atonce_ = 0;  // how many times more the task sleeps without a look
+  int vain_ = 0;    // how many times it will after the next in vain
+};
+
+// Wakeups for one task, kept until it waits.
 class Wakeups {
  public:
   void give() {
@@ -108,7 +142,7 @@ class Wakeups {
 
  private:
   std::atomic<int> count_ = 0;  // below 0 while the task sleeps
-  int atonce_ = 0;              // how many times more it does not look out
+  Lookout look_;
   Semaphore sleep_;
 };
 

@@ -9,11 +9,12 @@
 namespace fs9p {
 
 base::Result<size_t> Socket::read(std::span<uint8_t> buf) {
-  for (;;) {
-    ssize_t n = recv(fd_, buf.data(), buf.size(), 0);
-    if (n >= 0) return size_t(n);
-    if (errno != EINTR) return base::Err(base::hosterror(errno));
-  }
+  ssize_t n;
+  auto take = [&](int flags) { return (n = recv(fd_, buf.data(), buf.size(), flags)) >= 0; };
+  if (!look_.sees([&] { return take(MSG_DONTWAIT); }))
+    while (!take(0))
+      if (errno != EINTR) return base::Err(base::hosterror(errno));
+  return size_t(n);
 }
 
 base::Err Socket::write(std::span<const uint8_t> bytes) {

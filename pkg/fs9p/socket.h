@@ -6,6 +6,7 @@
 
 #include "base/error.h"
 #include "base/fd.h"
+#include "base/sync.h"
 
 namespace fs9p {
 
@@ -20,6 +21,7 @@ class Socket {
 
  private:
   const base::Fd fd_;
+  base::Lookout look_;
 };
 
 }  // namespace fs9p

@@ -86,7 +86,8 @@ class Kick {
  private:
   std::mutex mu_;
   std::condition_variable cond_;
-  bool posted_ = false;
+  std::atomic<bool> posted_ = false;
+  base::Lookout look_;
 };
 
 // What processes that share memory share besides.
