@@ -59,6 +59,7 @@ static bool begins(Text text, Text pattern) {
 }
 
 static bool has(Text line, Text pattern) {
+  if (pattern.find_first_of(".[*+?^$\\") == pattern.npos) return line.find(pattern) != line.npos;
   if (pattern.starts_with('^')) return begins(line, pattern.substr(1));
   for (; !begins(line, pattern); next(line))
     if (line.empty()) return false;
