@@ -5,7 +5,7 @@
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "[file...]");
   return eachstream(args, [](int fd, const std::string&) {
-    char buf[8192];
+    char buf[32768];
     for (std::string_view next; !(next = read(fd, buf)).empty();) write(1, next);
   });
 }

@@ -70,7 +70,7 @@ static bool copyfile(const std::string& from, const std::string& to, const fcall
                      const std::optional<fcall::Dir>& target, bool waits) {
   int in = open(from.c_str(), OREAD);
   if (in < 0) return told(errstr(from));
-  char buf[8192];
+  char buf[32768];
   auto next = [&] {
     return waits || source.Length ? read(in, buf, sizeof buf) : readsoon(in, buf);
   };
