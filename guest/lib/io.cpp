@@ -151,20 +151,22 @@ std::optional<fcall::Dir> stat(const std::string& name) {
   return dir;
 }
 
-std::optional<std::vector<fcall::Dir>> list(const std::string& name) {
-  int fd = open(name.c_str(), OREAD);
-  if (fd < 0) return {};
-  std::string packed;
-  bool whole = readall(fd, packed);
-  close(fd);
-  if (!whole) return {};
-  std::vector<fcall::Dir> entries;
-  fcall::Bytes left = base::bytesof(packed);
+bool eachentry(const std::string& name, const std::function<void(const fcall::Dir&)>& f) {
+  int fd = open(name.c_str(), OREAD), n;
+  if (fd < 0) return false;
+  char buf[8192];
   fcall::Dir dir;
-  while (size_t n = fcall::ConvM2D(left, dir)) {
-    entries.push_back(dir);
-    left = left.subspan(n);
+  while ((n = read(fd, buf, sizeof buf)) > 0) {  // whole entries
+    fcall::Bytes left = base::bytesof(std::string_view(buf, size_t(n)));
+    for (; size_t size = fcall::ConvM2D(left, dir); left = left.subspan(size)) f(dir);
   }
+  close(fd);
+  return n == 0;
+}
+
+std::optional<std::vector<fcall::Dir>> list(const std::string& name) {
+  std::vector<fcall::Dir> entries;
+  if (!eachentry(name, [&](const fcall::Dir& dir) { entries.push_back(dir); })) return {};
   std::ranges::stable_sort(entries, {}, &fcall::Dir::Name);
   auto twice = std::ranges::unique(entries, {}, &fcall::Dir::Name);
   entries.erase(twice.begin(), twice.end());

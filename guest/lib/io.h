@@ -76,6 +76,8 @@ std::string date(int64_t seconds);  // since 1970: Thu Jan  1 00:00:00 GMT 1970
 // Names and what they stand for. No result or false: errstr() says why.
 std::optional<fcall::Dir> stat(const std::string& name);
 std::optional<std::vector<fcall::Dir>> list(const std::string& dir);  // sorted, each name once
+// Calls f for each entry as the kernel gives them: in any order, a name perhaps twice.
+bool eachentry(const std::string& dir, const std::function<void(const fcall::Dir&)>& f);
 bool wstat(const std::string& name, const fcall::Dir& change);
 fcall::Dir nochange();  // an entry that changes nothing, for wstat
 bool kept(int fd);      // all that was written; full folders on the network tell only when asked

@@ -218,16 +218,22 @@ static void files(const std::string& dir, std::string_view pattern, Words& found
   size_t from = pattern.rfind('/', mark) + 1;  // 0 when there is none
   size_t end = std::min(pattern.find('/', mark), pattern.size());
   std::string at = text(dir, pattern.substr(0, from));
-  auto entries = list(at.empty() ? "." : at);
-  if (!entries) return;
-  for (const fcall::Dir& entry : *entries) {
-    if (!match(pattern.substr(from, end - from), entry.Name)) continue;
+  const bool last = end == pattern.size();
+  Words names;  // only these: each command that the shell starts gets a copy of all its memory
+  bool whole = eachentry(at.empty() ? "." : at, [&](const fcall::Dir& entry) {
+    if (match(pattern.substr(from, end - from), entry.Name) && (last || entry.Mode & DMDIR))
+      names.push_back(entry.Name);
+  });
+  if (!whole) return;
+  std::ranges::sort(names);
+  names.erase(std::ranges::unique(names).begin(), names.end());
+  for (const std::string& entry : names) {
     // By itself a name like #notes# would be a device, and -r an option of rm *.
-    bool other = at.empty() && (entry.Name.starts_with('#') || entry.Name.starts_with('-'));
-    std::string name = text(other ? "./" : at, entry.Name);
-    if (end == pattern.size())
+    bool other = at.empty() && (entry.starts_with('#') || entry.starts_with('-'));
+    std::string name = text(other ? "./" : at, entry);
+    if (last)
       found.push_back(name);
-    else if (entry.Mode & DMDIR)
+    else
       files(name, pattern.substr(end), found);
   }
 }
