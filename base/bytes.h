@@ -1,6 +1,7 @@
 // Numbers in bytes of a fixed order, and a reader for bytes from outside.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <concepts>
 #include <cstddef>
@@ -25,6 +26,12 @@ inline std::span<uint8_t> bytesof(std::string& text) {
 }
 inline std::string_view textof(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// Copies bytes, however many. std::ranges::copy takes them one by one out of const memory in
+// Debian 12's library, some twenty times as slowly.
+inline void putbytes(uint8_t* p, std::span<const uint8_t> bytes) {
+  std::copy(bytes.begin(), bytes.end(), p);
 }
 
 template <std::unsigned_integral T>

@@ -73,7 +73,7 @@ struct Call {
   void put(uint32_t addr, kern::Bytes data) {
     p.acquire();
     if (auto to = p.CPU.Mem->Bytes(addr, uint32_t(data.size()), true))
-      std::copy(data.begin(), data.end(), to->data());  // std::ranges::copy goes byte by byte
+      base::putbytes(to->data(), data);
   }
 
   // The result of get(buffer), which fills its buffer of n bytes as far as it says.

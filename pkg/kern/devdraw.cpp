@@ -177,8 +177,7 @@ int64_t readdata(Client& c, Buffer buf) {
   if (!c.Readdata) Error("no draw data");
   if (buf.size() < c.Readdata->Data.size()) Error(Eshortread);
   const auto pixels = *std::exchange(c.Readdata, std::nullopt);
-  // std::ranges::copy would go byte by byte.
-  std::copy(pixels.Data.begin(), pixels.Data.end(), buf.begin());
+  base::putbytes(buf.data(), pixels.Data);
   return std::ssize(pixels.Data);
 }
 

@@ -140,7 +140,7 @@ static int64_t envwrite(Chan& c, Bytes data, int64_t offset) {
   std::lock_guard lock(g.Lock);
   Evalue& e = *variableof(g, c);
   e.Value.resize(std::max(e.Value.size(), start + data.size()));
-  std::ranges::copy(data, e.Value.begin() + offset);
+  base::putbytes(e.Value.data() + offset, data);
   ++e.Qid.Vers;
   ++g.Vers;
   return int64_t(data.size());

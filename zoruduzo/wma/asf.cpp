@@ -193,7 +193,7 @@ class Objects {
 
  private:
   void append(std::span<const uint8_t> data) {
-    std::ranges::copy(data, file_.begin() + size_);
+    base::putbytes(file_.data() + size_, data);
     size_ += data.size();
   }
   size_t length() const { return size_ - (ends.empty() ? 0 : ends.back()); }
