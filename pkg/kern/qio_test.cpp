@@ -90,6 +90,13 @@ TEST_F(Qio, BlockListsKeepTheirBytes) {
     ASSERT_GE(list->length(), pulled);
     ASSERT_EQ(textof(list.get()), text);
 
+    int64_t behind = upto(list->length());
+    const int64_t front = list->length() - behind;
+    BlockRef rest = splitblock(list, behind);
+    ASSERT_EQ(textof(list.get()), text.substr(0, front));
+    ASSERT_EQ(textof(rest.get()), text.substr(front));
+    list->Next = std::move(rest);
+
     int64_t cut = upto(text.size() + 10);
     ASSERT_EQ(Pullblock(list, cut), std::min<int64_t>(cut, text.size()));
     ASSERT_EQ(textof(list.get()), text.substr(std::min<size_t>(cut, text.size())));
