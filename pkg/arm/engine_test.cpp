@@ -83,7 +83,8 @@ class Programs {
   uint32_t instruction(size_t i, size_t n, bool plain) {
     uint32_t cond = word() % 4 ? 14 : word() % 15;
     if (word() % 64 == 0) {  // returns, and what comes before calls through pointers
-      const uint32_t jumps[] = {0x012FFF1E, 0x01A0F00E, 0x01A0E00F, 0x01A0E00F, 0x008FF10B};
+      const uint32_t skip = 0x008FF00B | (word() & 0x1E0);  // a few words on: r11 is 4, shifted
+      const uint32_t jumps[] = {0x012FFF1E, 0x01A0F00E, 0x01A0E00F, 0x01A0E00F, skip};
       return cond << 28 | jumps[word() % std::size(jumps)];
     }
     if (word() % 16 == 0) {  // a branch, mostly a short one
