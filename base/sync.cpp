@@ -1,21 +1,23 @@
 #include "base/sync.h"
 
+#include <sched.h>
+
 namespace base {
 
-void Wakeups::take() {
-  auto given = [&] { return count_.load(std::memory_order_relaxed) > 0; };
-  if (!given()) look_.sees(given);
-  if (count_.fetch_sub(1, std::memory_order_acquire) <= 0) sleep_.acquire();
+bool othersrun() {
+  static const bool many = [] {
+    cpu_set_t processors;
+    return sched_getaffinity(0, sizeof processors, &processors) < 0 || CPU_COUNT(&processors) > 1;
+  }();
+  return many;
 }
 
-// A turn may be over sooner than the host would wake the next task.
 void Token::takeslow() {
-  static thread_local Wakeups wakeups;
   struct : Turn {
-    Wakeups& its = wakeups;
-    void come() override { its.give(); }
+    Wakeups here;
+    void come() override { here.give(); }
   } turn;
-  if (enqueue(turn)) wakeups.take();
+  if (enqueue(turn)) turn.here.take();
 }
 
 bool Token::enqueue(Turn& turn) {

@@ -81,69 +81,50 @@ class Answer {
   std::optional<T> value_;
 };
 
-// Unlike the library's semaphore this one does not yield before it sleeps: beside a busy
-// program, who yields goes on some milliseconds later.
-class Semaphore {
- public:
-  Semaphore() { sem_init(&sem_, 0, 0); }
-  ~Semaphore() { sem_destroy(&sem_); }
-  Semaphore(const Semaphore&) = delete;
-  void release() { sem_post(&sem_); }
-  void acquire() {
-    while (sem_wait(&sem_) < 0) continue;  // a signal came
+// Whether another task can make something true while the caller looks: on a single processor none
+// can.
+bool othersrun();
+
+// Waits a moment for here() to become true: the host takes longer to wake a task than most answers
+// take to come. False: the caller sleeps until then. Each moment in vain makes the next ones of
+// this task at this place rarer, so that they cost little on a busy machine.
+template <class F>
+bool soon(F&& here) {
+  using std::chrono::steady_clock;
+  constexpr std::chrono::microseconds kMoment(50), kInterrupted(5);
+  constexpr int kRarest = 63;
+  static constinit thread_local int atonce = 0;  // how many times more the task sleeps at once
+  static constinit thread_local int vain = 0;    // how many times it will after the next in vain
+  if (here()) return true;
+  if (atonce > 0) return atonce--, false;
+  if (!othersrun()) return false;
+  const auto start = steady_clock::now();
+  for (auto last = start, now = start; now - start < kMoment; last = now) {
+    if (here()) return vain /= 2, true;
+    now = steady_clock::now();
+    if (now - last > kInterrupted) break;  // whom it waits for may need this processor
   }
+  atonce = vain;
+  vain = std::min(2 * vain + 1, kRarest);
+  return false;
+}
 
- private:
-  sem_t sem_;
-};
-
-// A look for a moment before a task sleeps: the host takes longer to wake it than most answers
-// take to come. Each time in vain makes it rarer, so that it costs little on a busy machine.
-class Lookout {
- public:
-  // Whether here() was true.
-  template <class F>
-  bool sees(F&& here) {
-    using std::chrono::steady_clock;
-    constexpr std::chrono::microseconds kLook(50), kInterrupted(5);
-    constexpr int kRarest = 63;
-    if (atonce_ > 0) {
-      atonce_--;
-      return false;
-    }
-    const auto start = steady_clock::now();
-    bool seen = false, vain = false;
-    for (auto last = start, now = start; !seen && now < start + kLook; last = now) {
-      seen = here();
-      now = steady_clock::now();
-      vain |= now - last > kInterrupted;  // whom it waits for may need this processor
-    }
-    if (seen && !vain) {
-      vain_ = vain_ / 2;
-    } else {
-      atonce_ = vain_;
-      vain_ = std::min(2 * vain_ + 1, kRarest);
-    }
-    return seen;
-  }
-
- private:
-  int atonce_ = 0;  // how many times more the task sleeps without a look
-  int vain_ = 0;    // how many times it will after the next in vain
-};
-
-// Wakeups for one task, kept until it waits.
+// Wakeups for one task, kept until it waits. Who gives one does not touch it afterwards. The
+// library's semaphore would yield before it sleeps: beside a busy program, who yields goes on some
+// milliseconds later.
 class Wakeups {
  public:
-  void give() {
-    if (count_.fetch_add(1, std::memory_order_release) < 0) sleep_.release();
+  Wakeups() { sem_init(&given_, 0, 0); }
+  ~Wakeups() { sem_destroy(&given_); }
+  Wakeups(const Wakeups&) = delete;
+  void give() { sem_post(&given_); }
+  void take() {
+    if (soon([&] { return sem_trywait(&given_) == 0; })) return;
+    while (sem_wait(&given_) < 0) continue;  // a signal came
   }
-  void take();
 
  private:
-  std::atomic<int> count_ = 0;  // below 0 while the task sleeps
-  Lookout look_;
-  Semaphore sleep_;
+  sem_t given_;
 };
 
 // One owner at a time, first come, first served. Taking and giving cost one

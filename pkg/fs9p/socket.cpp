@@ -4,16 +4,20 @@
 
 #include <cerrno>
 
+#include "base/sync.h"
 #include "base/text.h"
 
 namespace fs9p {
 
 base::Result<size_t> Socket::read(std::span<uint8_t> buf) {
-  ssize_t n;
-  auto take = [&](int flags) { return (n = recv(fd_, buf.data(), buf.size(), flags)) >= 0; };
-  if (!look_.sees([&] { return take(MSG_DONTWAIT); }))
-    while (!take(0))
-      if (errno != EINTR) return base::Err(base::hosterror(errno));
+  ssize_t n = 0;
+  auto take = [&](int flags, int later) {
+    n = recv(fd_, buf.data(), buf.size(), flags);
+    return n >= 0 || errno != later;
+  };
+  if (!base::soon([&] { return take(MSG_DONTWAIT, EAGAIN); }))
+    while (!take(0, EINTR)) continue;
+  if (n < 0) return base::Err(base::hosterror(errno));
   return size_t(n);
 }
 

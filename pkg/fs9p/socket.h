@@ -6,7 +6,6 @@
 
 #include "base/error.h"
 #include "base/fd.h"
-#include "base/sync.h"
 
 namespace fs9p {
 
@@ -21,7 +20,6 @@ class Socket {
 
  private:
   const base::Fd fd_;
-  base::Lookout look_;
 };
 
 }  // namespace fs9p

@@ -87,7 +87,6 @@ class Kick {
   std::mutex mu_;
   std::condition_variable cond_;
   std::atomic<bool> posted_ = false;
-  base::Lookout look_;
 };
 
 // What processes that share memory share besides.

@@ -203,7 +203,7 @@ void Kick::post() {
 }
 
 void Kick::wait(Clock::time_point until) {
-  look_.sees([&] { return posted_.load(); });
+  base::soon([&] { return posted_.load(); });
   std::unique_lock lock(mu_);
   cond_.wait_until(lock, until, [&] { return posted_.load(); });
   posted_ = false;
