@@ -212,13 +212,15 @@ static void reboot(Bytes message) {
   Error(Egreg);
 }
 
-// Others may print between two pieces. The screen shows all of them at once, when the lock is
-// released, and nobody writes faster than it can.
+// Others may print between two pieces. The screen shows many of them at once, when the lock is
+// released: nobody writes faster than it can, and whoever else draws need not wait for all.
 static void writecons(std::string_view text) {
-  static constexpr size_t kPiece = 256;
-  std::lock_guard drawn(Drawlock);
-  for (; !text.empty(); text.remove_prefix(std::min(kPiece, text.size())))
-    Consputs(text.substr(0, kPiece));
+  static constexpr size_t kPiece = 256, kShown = 256 * kPiece;
+  for (size_t at = 0; at < text.size();) {
+    std::lock_guard drawn(Drawlock);
+    do Consputs(text.substr(at, kPiece));
+    while ((at += kPiece) % kShown != 0 && at < text.size());
+  }
 }
 
 static std::atomic<bool> kprintinuse = false;

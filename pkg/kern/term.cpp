@@ -53,7 +53,7 @@ class Term {
   void nextrow();
   void linestart();
   void scroll();
-  void clear(const Rectangle& r);
+  void clear(Rectangle r);
 
   const Memsubfont font_;
   const int64_t height_ = font_.Height;  // of a line
@@ -143,11 +143,11 @@ void Term::drawtext(std::string_view text) {
   // A guest whose draw releases the lock does not pay for this.
   const int64_t allowance = std::exchange(Allowance, Unlimited);
   const Rectangle clip = std::exchange(Gscreen->Clipr, ZR);
-  // Nobody will see these lines. They only move the position.
+  // Nobody will see these lines. They only move the position, and scroll away what was there.
   const size_t gone = gonelines(text, Dy(area_) / height_);
   drawchars(text.substr(0, gone));
   Gscreen->Clipr = area_;
-  if (gone > 0) clear(area_);
+  if (Dx(changed_) > 0) clear(area_);
   drawchars(text.substr(gone));
   Gscreen->Clipr = clip;
   Allowance = allowance;
@@ -223,7 +223,8 @@ void Term::scroll() {
   pos_.Y -= up;
 }
 
-void Term::clear(const Rectangle& r) {
+void Term::clear(Rectangle r) {
+  if (!Rectclip(&r, Gscreen->Clipr)) return;
   paint(r, Memwhite);
   if (Dx(changed_) > 0)
     Combinerect(&changed_, r);

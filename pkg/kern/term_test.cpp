@@ -103,6 +103,29 @@ TEST_F(Textwindow, ScrollsByEightLinesOrHalfOfFewer) {
   }
 }
 
+// Lines that scroll away at once are not drawn, which nobody can see, not even over a picture.
+TEST_F(Textwindow, LongTextLooksAsIfItCameByteByByte) {
+  auto overred = [](const std::vector<std::string_view>& texts) {
+    {
+      std::lock_guard lock(Drawlock);
+      screenwin();
+      Memfillcolor(Gscreen, 0xFF0000FF);
+    }
+    for (std::string_view text : texts) Showtext(text);
+    return shown();
+  };
+  for (int rows : {1, 2, 9, 12}) {
+    resize(300, rows * 16 + 2 * 29 + 22);
+    std::string text;
+    for (int i = 0; i < 30; i++) {
+      text += fmt::format("{}\tä{}\b\b{}\n", i, std::string(size_t(i * 5 % 70), 'x'), i);
+      std::vector<std::string_view> bytes;
+      for (const char& byte : text) bytes.emplace_back(&byte, 1);
+      EXPECT_TRUE(overred({text}) == overred(bytes)) << rows << " rows, " << i + 1 << " lines";
+    }
+  }
+}
+
 TEST_F(Textwindow, SmallWindowsKeepTheirFrame) {
   for (auto [w, h] : {std::pair{64, 64}, {64, 480}, {300, 96}, {300, 97}, {300, 150}, {30, 30}}) {
     resize(w, h);
