@@ -58,8 +58,15 @@ static bool begins(Text text, Text pattern) {
   return true;
 }
 
+// Whether the pattern means its own bytes. Bad ones do not: they all are the same character.
+static bool isplain(Text pattern) {
+  if (pattern.find_first_of(".[*+?^$\\") != pattern.npos) return false;
+  while (!pattern.empty())
+    if (next(pattern) == base::kBadRune) return false;
+  return true;
+}
+
 static bool has(Text line, Text pattern) {
-  if (pattern.find_first_of(".[*+?^$\\") == pattern.npos) return line.find(pattern) != line.npos;
   if (pattern.starts_with('^')) return begins(line, pattern.substr(1));
   for (; !begins(line, pattern); next(line))
     if (line.empty()) return false;
@@ -71,13 +78,13 @@ int main(int argc, char** argv) {
   if (args.names.empty()) args.misused();
   const std::string pattern = args.names[0];
   args.names.erase(args.names.begin());
-  const bool others = args['v'], named = args.names.size() > 1;
+  const bool others = args['v'], named = args.names.size() > 1, plain = isplain(pattern);
   bool found = false;
   int failed = eachstream(args, [&](int fd, const std::string& name) {
     Lines in(fd);
     std::string out;
     for (std::string line; in.next(line);) {
-      if (has(line, pattern) != others) {
+      if ((plain ? line.find(pattern) != line.npos : has(line, pattern)) != others) {
         out += text(named ? name + ": " : "", line, '\n');
         found = true;
       }
