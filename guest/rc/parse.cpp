@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::string_view inquotes = "the word in single quotes";
+constexpr std::string_view quoteit = "it in single quotes";
 
 bool in(std::string_view set, int c) { return c > 0 && set.find(char(c)) != set.npos; }
 bool ends(int c) { return c <= 0 || in("\n \t\r#;&|^$`'{}()<>", c); }
@@ -161,6 +161,7 @@ class Parser {
       blanks();
       if (ends(in_.peek())) unexpected();
       Node fn{Node::Function, letters()};
+      std::erase(fn.text, '\0');  // what? is no pattern here
       blanks();
       if (in_.peek() == '{') fn.kids.push_back(braces());
       return fn;
@@ -168,7 +169,7 @@ class Parser {
     if (keyword("~")) return {Node::Match, "", word(), words()};
     if (in_.peek() == '{') return arguments(braces());
     // No program has such a name, and [ -e notes ] || echo >notes must not go on with the rest.
-    if (at("[") || at("[[")) unexpected("test");
+    if (at("[") || at("[[")) unexpected("test, without ]");
     size_t n = 0;
     while (names(in_.peek(n))) n++;
     return n && in_.peek(n) == '=' ? assignment() : arguments({Node::Simple});
@@ -223,9 +224,9 @@ class Parser {
     for (;;) {
       // Elsewhere clean() begins a function, whose braces on the next line would run at once here.
       if (command.kids.size() == 1 && in_.peek() == '(' && in_.peek(1) == ')') unexpected();
-      // Nor is notes(2) two names.
+      // And notes(2) is one name.
       if ((command.kids.size() > 1 || !redirections.empty()) && in_.peek() == '(')
-        unexpected(inquotes);
+        unexpected(quoteit);
       blanks();
       if (at("~")) unexpected("$home");  // mv notes ~ would rename the notes
       int c = in_.peek();
@@ -291,7 +292,7 @@ class Parser {
     for (;;) {
       int c = in_.peek();
       // Part of a name, and no remark, but for one behind a bracket.
-      if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected(inquotes);
+      if (c == '#' && left.kind != Node::List && left.kind != Node::Output) unexpected(quoteit);
       if (c == '^')
         in_.get();
       else if (failed || c == '(' || !beginsword())
@@ -349,11 +350,12 @@ class Parser {
         continue;
       }
       // It quotes nothing here, but by rm old\ notes nobody means two files.
-      if (c == '\\' && in(" \t\r#;&|^(){}<>", in_.peek(1))) unexpected(inquotes);
+      if (c == '\\' && in(" \t\r#;&|^(){}<>", in_.peek(1))) unexpected("single quotes");
       if (in("*?[", c)) s += '\0';
       s += char(in_.get());
       // All but these letters are [~...] here, and the ^ would be gone.
-      if (c == '[' && in_.peek() == '^' && !ends(in_.peek(1))) unexpected("~");
+      if (c == '[' && in_.peek() == '^' && !ends(in_.peek(1)))
+        unexpected("[~...], or '[^...]' for grep");
     }
     return s;
   }
