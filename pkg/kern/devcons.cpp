@@ -116,7 +116,7 @@ static int64_t writesnarf(Chan& c, Bytes data, int64_t offset) {
   Snarf& s = c.aux<Snarf>();
   std::scoped_lock lock(s.lk);
   s.text.resize(std::max(s.text.size(), size_t(offset) + data.size()));
-  std::ranges::copy(data, s.text.begin() + offset);
+  base::putbytes(base::bytesof(s.text).data() + offset, data);
   return std::ssize(data);
 }
 
