@@ -81,8 +81,7 @@ class Answer {
   std::optional<T> value_;
 };
 
-// Whether another task can make something true while the caller looks: on a single processor none
-// can.
+// Whether other tasks run while the caller does: on a single processor none can.
 bool othersrun();
 
 // Waits a moment for here() to become true: the host takes longer to wake a task than most answers
@@ -95,9 +94,9 @@ bool soon(F&& here) {
   constexpr int kRarest = 63;
   static constinit thread_local int atonce = 0;  // how many times more the task sleeps at once
   static constinit thread_local int vain = 0;    // how many times it will after the next in vain
+  if (!othersrun()) return false;
   if (here()) return true;
   if (atonce > 0) return atonce--, false;
-  if (!othersrun()) return false;
   const auto start = steady_clock::now();
   for (auto last = start, now = start; now - start < kMoment; last = now) {
     if (here()) return vain /= 2, true;
@@ -109,9 +108,9 @@ bool soon(F&& here) {
   return false;
 }
 
-// Wakeups for one task, kept until it waits. Who gives one does not touch it afterwards. The
-// library's semaphore would yield before it sleeps: beside a busy program, who yields goes on some
-// milliseconds later.
+// Wakeups for one task, kept until it waits. Who gives one does not touch it afterwards.
+// A std::binary_semaphore would yield before it sleeps: beside a busy program, who yields goes on
+// some milliseconds later.
 class Wakeups {
  public:
   Wakeups() { sem_init(&given_, 0, 0); }
