@@ -91,7 +91,8 @@ class Programs {
       size_t to = word() % 64 ? i + 1 + word() % 8 : word() % n;
       return branch(word() % 8 ? 0x0A : 0x0B, cond, i, to < n ? to : 0);
     }
-    const Form& form = forms[word() % (plain && word() % 32 ? Plain : std::size(forms))];
+    const uint32_t which = word();  // by itself: compilers differ in which operand they take first
+    const Form& form = forms[which % (plain && word() % 32 ? Plain : std::size(forms))];
     uint32_t w = cond << 28 | form.fixed | (word() & form.random);
     // Results stay out of the pointers R8-R10, and rarely go to the program counter.
     if (word() % 8000) w &= ~0x00008000u;
