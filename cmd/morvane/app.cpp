@@ -39,8 +39,9 @@ void raisefilelimit() {
 }
 
 // Each guest process has a task. With a heap for each, all would keep the room of pictures that
-// were drawn there, even after their end. Few heaps keep little, and the next picture soon has its
-// place. Each reserves 64 MB of address space, so there is but one where that is short.
+// were drawn there, even after their end. Four keep less, and the next picture soon has its place.
+// With eight, ten busy programs would do up to a fifth more, and leave more memory behind. Each
+// reserves 64 MB of address space, so there is but one where that is short.
 void limitheaps() {
   rlimit space;
   const bool plenty = getrlimit(RLIMIT_AS, &space) < 0 || space.rlim_cur == RLIM_INFINITY;
@@ -133,7 +134,7 @@ struct App : runtime::Game,
     auto output = std::make_shared<zoruduzo::player::sdl3::Output>();
     auto tried = output->Open(44100, 2);
     if (!tried) return tried.err();
-    // That takes the time of some pieces of sound, and the program starts meanwhile.
+    // Closing it takes the time of some pieces of sound, and the program starts meanwhile.
     closed_ = std::make_shared<base::Event>();
     base::spawn("close audio", [device = *tried, closed = closed_] {
       device->Close();
