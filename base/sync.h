@@ -85,8 +85,8 @@ class Answer {
 bool othersrun();
 
 // Waits a moment for here() to become true: the host takes longer to wake a task than most answers
-// take to come. False: the caller sleeps until then. Each moment in vain makes the next ones of
-// this task at this place rarer, so that they cost little on a busy machine.
+// take to come. False: the caller sleeps until it is, which may be at once. Each moment in vain
+// makes the next ones of this task at this place rarer, so that they cost little on a busy machine.
 template <class F>
 bool soon(F&& here) {
   using std::chrono::steady_clock;
