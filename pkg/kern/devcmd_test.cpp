@@ -51,11 +51,11 @@ TEST_F(Programs, HaveStreamsAndAnEnd) {
     EXPECT_EQ(ending(wait), "0 0 0 'exit: 3'");
   };
   run();
-  auto before = descriptors();
+  auto before = descriptors();  // a few more where the first run is still being closed
   for (int i = 0; i < 100; i++) run();
-  for (int ms = 0; ms < 2000 && descriptors() != before; ms++)
+  for (int ms = 0; ms < 2000 && descriptors() > before; ms++)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  EXPECT_EQ(descriptors(), before);
+  EXPECT_LE(descriptors(), before);
 }
 
 TEST_F(Programs, StartInADirectoryAndDieOfABrokenPipe) {
