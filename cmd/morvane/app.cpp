@@ -39,9 +39,8 @@ void raisefilelimit() {
 }
 
 // Each guest process has a task. With a heap for each, all would keep the room of pictures that
-// were drawn there, even after their end. Four keep less, and the next picture soon has its place.
-// With eight, ten busy programs would do up to a fifth more, and leave more memory behind. Each
-// reserves 64 MB of address space, so there is but one where that is short.
+// were drawn there, even after their end. Four keep less, and ten busy programs are as fast with
+// them as with more. Each reserves 64 MB of address space, so there is but one where that is short.
 void limitheaps() {
   rlimit space;
   const bool plenty = getrlimit(RLIMIT_AS, &space) < 0 || space.rlim_cur == RLIM_INFINITY;
@@ -63,7 +62,6 @@ int boot(std::vector<std::string> args) {
     return 1;
   }
   raisefilelimit();
-  limitheaps();
   signal(SIGXFSZ, SIG_IGN);  // a file larger than the host allows fails, and harms nobody
   auto status = run(*session);
   if (!status)
@@ -80,6 +78,7 @@ struct App : runtime::Game,
              runtime::FramebufferSource,
              runtime::AudioServiceGame {
   Err ConfigureHost(const runtime::HostConfig& config) override {
+    limitheaps();  // before tasks begin, which would have their own
     args_ = config.Args;
     host_ = std::make_unique<runtime::Host>(config.Capabilities);
     display_ = screen::NewDisplay(*host_, config);
