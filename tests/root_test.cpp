@@ -584,6 +584,24 @@ TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
   EXPECT_EQ(run("echo alive"), "alive\n");
 }
 
+TEST_F(Root, DelDoesNotWaitForTextOfOthers) {
+  const std::string line = "{ sleep 0.1; echo text } & sleep 100";
+  type(line);
+  key('\n');
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  {
+    std::lock_guard busy(kern::Drawlock);  // the text cannot be shown
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    const size_t before = guest::pids().size();
+    key(kern::Kdel);
+    for (int ms = 0; ms < 10000 && guest::pids().size() == before; ms++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_LT(guest::pids().size(), before);
+  }
+  output();
+  EXPECT_EQ(run("wait; echo alive"), "alive\n");
+}
+
 // The keys come all at once, as after a moment in which the host was busy.
 TEST_F(Root, ALineTypedRightAfterDelRuns) {
   int ran = 0;

@@ -153,7 +153,9 @@ void Console::read(uint16_t tag, size_t, uint32_t count) {
 
 const char* Console::write(size_t file, std::string_view bytes) {
   if (file == Cons) {
+    semrelease(&lock);  // or keys, even Del, would wait while a program writes on and on
     ::write(screen, bytes);
+    semacquire(&lock);
   } else if (bytes.starts_with("rawon")) {
     raw_ = true;
     if (!line_.empty()) finish("");
