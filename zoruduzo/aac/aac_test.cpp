@@ -106,7 +106,7 @@ TEST(AAC, ReadsConfigurations) {
   }
 }
 
-// An ADTS frame with an empty unit of `size` bytes.
+// An ADTS frame with a silent unit of `size` bytes, at least 4.
 Data frame(int size, int srIndex = 4, int channels = 2, bool crc = false, int blocks = 1) {
   const int length = size + (crc ? 9 : 7);
   Writer w;
@@ -114,6 +114,7 @@ Data frame(int size, int srIndex = 4, int channels = 2, bool crc = false, int bl
   write(w, {{length, 13}, {0x7FF, 11}, {blocks - 1, 2}});
   Data bytes = w.take();
   bytes.resize(length);
+  bytes[length - size + 3] = 7;  // the end behind a channel of zeros
   return bytes;
 }
 
@@ -124,7 +125,7 @@ TEST(AAC, FindsADTSFrames) {
   tag[9] = 990 & 127;
   Data longtag = tag;
   longtag[7] = 1;  // longer than the file
-  const Data junk = {0xFF, 0xF1, 0x50, 0x80, 0x01, 0x20, 0x00, 0x00};
+  const Data junk = {0xFF, 0xF1, 0x50, 0x80, 0x01, 0x20, 0x00, 0x00}, cut = frame(30);
   const struct {
     const char* what;
     Data bytes;
@@ -142,6 +143,12 @@ TEST(AAC, FindsADTSFrames) {
       {"a tag between",
        frame(20) + frame(30) + tag + frame(9) + frame(8),
        {{7, 20}, {34, 30}, {1071, 9}, {1087, 8}}},
+      {"a cut frame before the next",
+       frame(20) + Data(cut.begin(), cut.begin() + 9) + frame(9) + frame(30),
+       {{7, 20}, {43, 9}, {59, 30}}},
+      {"a cut frame before the end of another",
+       frame(20) + Data(cut.begin(), cut.begin() + 9) + Data(40) + frame(9) + frame(8),
+       {{7, 20}, {83, 9}, {99, 8}}},
       {"several blocks",
        frame(20) + frame(30, 4, 2, false, 2),
        {},

@@ -1,14 +1,17 @@
 // An ADTS file may begin with an ID3v2 tag and with junk. So its first frame counts only when
 // another one follows that fits. From there on frames lie side by side. Where the next one is
 // damaged or a tag lies between them, as in files joined from the parts of a broadcast, the search
-// begins again.
+// begins again. Such a part may end anywhere, so its last frame goes on with the beginning of the
+// next part. Decoding it tells.
 
 #include "zoruduzo/aac/adts.h"
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "base/bits.h"
+#include "zoruduzo/aac/decoder.h"
 #include "zoruduzo/aac/tables.h"
 #include "zoruduzo/format/tags.h"
 
@@ -71,6 +74,12 @@ std::optional<AdtsHeader> parseADTS(Bytes b) {
   return h;
 }
 
+bool decodes(const AdtsHeader& h, Bytes unit) {
+  Result<Decoder> decoder = Decoder::New(h.objectType, h.srIndex, h.channelConfig);
+  std::vector<float> samples;
+  return decoder && decoder->Decode(unit, samples);
+}
+
 }  // namespace
 
 Result<AscInfo> audioSpecificConfig(Bytes bytes) {
@@ -102,6 +111,8 @@ Result<AdtsFile> openADTS(Bytes data) {
     return a.srIndex == b.srIndex && a.channelConfig == b.channelConfig;
   };
   bool searching = true;
+  size_t last = 0;   // where the last frame begins
+  bool cut = false;  // its unit can't be decoded
   const auto tag = size_t(format::ID3Length(data));
   for (size_t pos = tag <= data.size() ? tag : 0; pos + 7 <= data.size();) {
     const auto h = parseADTS(data.subspan(pos));
@@ -117,16 +128,20 @@ Result<AdtsFile> openADTS(Bytes data) {
         continue;
       }
       if (!first) first = h;
+      if (std::exchange(cut, false)) file.frames.pop_back();
       searching = false;
     }
     if (!whole) {
       searching = true;
+      const mp4::Packet& unit = file.frames.back();
+      cut = !decodes(*first, data.subspan(unit.offset, unit.size));
+      if (cut) pos = last + 1;
       continue;
     }
     if (h->srIndex != first->srIndex) break;
     if (h->blocks > 1) return errBlocks;
     file.frames.push_back({int64_t(pos) + h->headerLen, h->length - h->headerLen});
-    pos += h->length;
+    last = std::exchange(pos, pos + h->length);
   }
   if (!first) return errNoFrames;
   file.config = {first->objectType, first->srIndex, first->channelConfig};
