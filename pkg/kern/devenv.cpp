@@ -150,7 +150,8 @@ static void envremove(Chan& c) {
   if (Isdir(c)) Error(Eperm);
   Egrp& g = envgrp();
   std::lock_guard lock(g.Lock);
-  std::swap(*variableof(g, c), g.Ent.back());
+  Evalue& gone = *variableof(g, c);  // raises when there is none, not even a last one
+  std::swap(gone, g.Ent.back());
   g.Ent.pop_back();
   ++g.Vers;
 }

@@ -68,6 +68,11 @@ TEST_F(Variables, AreCopiedWithTheirGroup) {
   EXPECT_EQ(list("/env"), "x");
   put("/env/z", "other");
   EXPECT_EQ(readsome(open), "old");  // what was open is the same variable
+
+  const int64_t removes = ok(Sysopen("/env/x", OREAD | ORCLOSE));
+  up->Egrp = Newegrp();
+  ok(Sysclose(removes));  // there is nothing here to remove
+  EXPECT_EQ(list("/env"), "");
 }
 
 TEST_F(Variables, OfTheHostAreThereWithoutAGroup) {
