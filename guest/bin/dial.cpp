@@ -64,5 +64,6 @@ int main(int argc, char** argv) {
     ended.assign(buf, size_t(n));
   tell(text("/proc/", sender, "/ctl"), "kill");
   if (receiver < 0) fail(errstr());
+  while (await(buf, sizeof buf) > 0) continue;  // until it has let go of the next line
   if (!ended.ends_with("''")) exits("error");
 }
