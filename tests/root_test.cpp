@@ -806,7 +806,9 @@ TEST_F(Root, DialJoinsAConnection) {
   });
   const int port = ntohs(address.sin_port);
   EXPECT_EQ(run(fmt::format("echo hello | dial tcp!twice!{}", port)), "got hello\n");
-  EXPECT_EQ(run(fmt::format("dial tcp!127.0.0.1!{}", port)), "dial: connection reset by peer\n");
+  // It waits for its own processes only, not for what its shell has started.
+  EXPECT_EQ(run(fmt::format("rc -c 'sleep 1000 & exec dial tcp!127.0.0.1!{}'", port)),
+            "dial: connection reset by peer\n");
   EXPECT_EQ(run("echo typed behind it"), "typed behind it\n");
   shutdown(listener, SHUT_RDWR);  // ends a wait for who did not call
 }

@@ -25,6 +25,15 @@ static int connect(const std::string& line) {
   return data;
 }
 
+// Waits for the end of one child, and gives the report of it.
+static std::string endof(int child) {
+  char buf[256];
+  for (int n; (n = await(buf, sizeof buf)) > 0;)
+    if (const std::string_view report(buf, size_t(n)); number(report) == child)
+      return std::string(report);
+  return "";
+}
+
 int main(int argc, char** argv) {
   Args args(argc, argv, "", "tcp!host!port");
   if (args.names.size() != 1) args.misused();
@@ -58,12 +67,10 @@ int main(int argc, char** argv) {
     copy(data, 1);
     exits(nullptr);
   }
-  // However the receiver ends, the sender must not take what is typed next.
-  std::string ended;
-  for (int n; receiver > 0 && number(ended) != receiver && (n = await(buf, sizeof buf)) > 0;)
-    ended.assign(buf, size_t(n));
-  tell(text("/proc/", sender, "/ctl"), "kill");
+  const std::string ended = receiver > 0 ? endof(receiver) : "";
+  // However the receiver ends, the sender must not take what is typed next. It has let go of that
+  // when its end is reported, and when nobody can tell it any more.
+  if (tell(text("/proc/", sender, "/ctl"), "kill")) endof(sender);
   if (receiver < 0) fail(errstr());
-  while (await(buf, sizeof buf) > 0) continue;  // until it has let go of the next line
   if (!ended.ends_with("''")) exits("error");
 }
