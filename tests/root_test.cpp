@@ -585,21 +585,21 @@ TEST_F(Root, DelInterruptsTheCommandAndNotTheShell) {
 }
 
 TEST_F(Root, DelDoesNotWaitForTextOfOthers) {
-  const std::string line = "{ sleep 0.1; echo text } & sleep 100";
-  type(line);
-  key('\n');
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  start("{ sleep 0.1; echo text } & cat | sleep 100");
   {
     std::lock_guard busy(kern::Drawlock);  // the text cannot be shown
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     const size_t before = guest::pids().size();
     key(kern::Kdel);
+    for (char c : std::string("echo alive\n")) key(c);  // for the shell, although cat still waits
     for (int ms = 0; ms < 10000 && guest::pids().size() == before; ms++)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     EXPECT_LT(guest::pids().size(), before);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
   }
+  EXPECT_TRUE(shows([] { return shown.find("alive\n") != shown.rfind("alive\n"); })) << shown;
   output();
-  EXPECT_EQ(run("wait; echo alive"), "alive\n");
+  EXPECT_EQ(run("wait"), "");
 }
 
 // The keys come all at once, as after a moment in which the host was busy.

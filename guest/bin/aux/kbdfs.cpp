@@ -53,6 +53,7 @@ class Console : public Server {
   std::vector<std::string> ready_;  // a line each, or raw keys
   std::vector<Read> waiting_;
   bool flushed_ = false;  // one of them since the last interrupt
+  bool drawing_ = false;  // a program's text, which other requests wait for
   bool composing_ = false;
   std::vector<int32_t> composed_;
 };
@@ -115,11 +116,12 @@ void Console::edit(base::Rune r) {
 }
 
 // Who waits for a line gives that up with the interrupt, and so would lose the next one: it is
-// for his next request. Some do not hear of the interrupt and go on to wait.
+// for his next request. Some do not hear of the interrupt and go on to wait. The others tell us in
+// a tenth of a second, or after the text that is being drawn.
 void Console::interrupt() {
   flushed_ = false;
   tell(text("#p/", group, "/notepg"), "interrupt");
-  for (int ms = 0; ms < 100 && !waiting_.empty() && !flushed_; ms++) {
+  for (int left = 1000; left > 0 && !waiting_.empty() && !flushed_; left -= drawing_ ? 1 : 10) {
     semrelease(&lock);
     sleep(1);
     semacquire(&lock);
@@ -153,9 +155,11 @@ void Console::read(uint16_t tag, size_t, uint32_t count) {
 
 const char* Console::write(size_t file, std::string_view bytes) {
   if (file == Cons) {
+    drawing_ = true;
     semrelease(&lock);  // or keys, even Del, would wait while a program writes on and on
     ::write(screen, bytes);
     semacquire(&lock);
+    drawing_ = false;
   } else if (bytes.starts_with("rawon")) {
     raw_ = true;
     if (!line_.empty()) finish("");
