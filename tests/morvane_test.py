@@ -37,6 +37,15 @@ def wait(what, happened):
         time.sleep(0.02)
 
 
+def waited():
+    """Seconds in which programs waited for a processor, up to now. All, where the host does not count them."""
+    try:
+        some = pathlib.Path("/proc/pressure/cpu").read_text().split()
+        return int(some[4].removeprefix("total=")) / 1e6 * os.cpu_count()
+    except OSError:
+        return time.monotonic()
+
+
 class Session(unittest.TestCase):
     def setUp(self):
         self.folder = pathlib.Path(self.enterContext(tempfile.TemporaryDirectory()))
@@ -333,15 +342,18 @@ class Sound(Session):
     def test_a_tone_is_heard(self):
         heard = self.folder / "heard"
         self.env.update(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(heard))
+        before = waited()
         self.assertEqual(self.finish("-", "/bin/rc", "-c", "bind -a '#A' /dev; tone 1000 1")[0], 0)
+        busy = waited() - before
         left = array.array("f", heard.read_bytes()[: heard.stat().st_size // 8 * 8])[::2]
         loud = [i for i, v in enumerate(left) if abs(v) > 0.01]
         self.assertTrue(loud, "silence")
-        tone = left[loud[0]:loud[-1]]
-        self.assertAlmostEqual(len(tone) / 44100, 1, delta=0.05)
+        played = left[loud[0]:loud[-1]]
+        tone = [v for v in played if v]
+        self.assertAlmostEqual(len(tone) / 44100, 1, delta=0.01)
+        self.assertLess((len(played) - len(tone)) / 44100, 0.05 + busy, "only a busy machine leaves gaps")
         rises = [i for i, (a, b) in enumerate(zip(tone, tone[1:])) if a < 0 <= b]
-        periods = [b - a for a, b in zip(rises, rises[1:])]  # a busy machine leaves gaps between some
-        self.assertEqual(statistics.median(periods), 44)
+        self.assertEqual(statistics.median(b - a for a, b in zip(rises, rises[1:])), 44)
 
     def test_says_why_there_is_no_sound(self):
         self.env.update(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(self.folder / "none/heard"))
