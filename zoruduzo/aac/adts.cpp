@@ -2,13 +2,13 @@
 // another one follows that fits. From there on frames lie side by side. Where the next one is
 // damaged or a tag lies between them, as in files joined from the parts of a broadcast, the search
 // begins again. Such a part may end anywhere, so its last frame goes on with the beginning of the
-// next part. Decoding it tells.
+// next part: the search begins within that frame. Where it finds nothing there, decoding tells
+// whether the frame is whole.
 
 #include "zoruduzo/aac/adts.h"
 
 #include <algorithm>
 #include <optional>
-#include <utility>
 
 #include "base/bits.h"
 #include "zoruduzo/aac/decoder.h"
@@ -31,6 +31,7 @@ constexpr ErrorValue errBlocks{
 constexpr ErrorValue errNoFrames{"no ADTS frames found in the file: is it an AAC file?"};
 
 constexpr int kSBR = 5, kPS = 29;  // object types around that of the core
+constexpr int kMostTests = 1000;   // of frames before a gap: each takes time
 
 int readObjectType(HighBitReader& r) {
   const uint32_t type = r.bits(5);
@@ -111,37 +112,41 @@ Result<AdtsFile> openADTS(Bytes data) {
     return a.srIndex == b.srIndex && a.channelConfig == b.channelConfig;
   };
   bool searching = true;
-  size_t last = 0;   // where the last frame begins
-  bool cut = false;  // its unit can't be decoded
+  int tests = 0;
   const auto tag = size_t(format::ID3Length(data));
   for (size_t pos = tag <= data.size() ? tag : 0; pos + 7 <= data.size();) {
     const auto h = parseADTS(data.subspan(pos));
-    const bool whole = h && size_t(h->length) <= data.size() - pos;
+    bool fits = h && size_t(h->length) <= data.size() - pos;
+    // A cut header may look like one of another kind.
+    if (fits && (searching || h->srIndex != first->srIndex || h->blocks > 1) &&
+        data.size() - pos - h->length >= 7) {
+      const auto next = parseADTS(data.subspan(pos + h->length));
+      fits = next && alike(*next, *h);
+    }
     if (searching) {
-      bool fits = whole && (!first || alike(*h, *first));
-      if (fits && data.size() - pos - h->length >= 7) {
-        const auto next = parseADTS(data.subspan(pos + h->length));
-        fits = next && alike(*next, *h);
-      }
-      if (!fits) {
+      if (!fits || (first && !alike(*h, *first))) {
         pos++;
         continue;
       }
-      if (!first) first = h;
-      if (std::exchange(cut, false)) file.frames.pop_back();
+      if (!first) {
+        first = h;
+      } else {
+        const mp4::Packet& unit = file.frames.back();
+        if (pos < size_t(unit.offset + unit.size) ||
+            (tests++ < kMostTests && !decodes(*first, data.subspan(unit.offset, unit.size))))
+          file.frames.pop_back();
+      }
       searching = false;
     }
-    if (!whole) {
+    if (!fits) {
       searching = true;
-      const mp4::Packet& unit = file.frames.back();
-      cut = !decodes(*first, data.subspan(unit.offset, unit.size));
-      if (cut) pos = last + 1;
+      pos = file.frames.back().offset;
       continue;
     }
     if (h->srIndex != first->srIndex) break;
     if (h->blocks > 1) return errBlocks;
     file.frames.push_back({int64_t(pos) + h->headerLen, h->length - h->headerLen});
-    last = std::exchange(pos, pos + h->length);
+    pos += h->length;
   }
   if (!first) return errNoFrames;
   file.config = {first->objectType, first->srIndex, first->channelConfig};
